@@ -1,0 +1,23 @@
+# A program for each file: test_NAME, bench_NAME and the examples. A broken family breaks its own programs only.
+find_package(GTest REQUIRED)
+find_package(benchmark REQUIRED)
+enable_testing()
+
+add_custom_target(tests)
+find_sources(tests tests)
+foreach(file ${tests})
+    cmake_path(GET file STEM name)
+    add_executable(test_${name} ${file})
+    target_include_directories(test_${name} PRIVATE tests)
+    target_link_libraries(test_${name} PRIVATE internal qorcvz6 qorcore GTest::gtest_main)
+    add_test(NAME ${name} COMMAND test_${name})
+    add_dependencies(tests test_${name})
+endforeach()
+
+find_sources(benches bench)
+foreach(file ${benches})
+    cmake_path(GET file STEM name)
+    add_executable(bench_${name} ${file})
+    target_include_directories(bench_${name} PRIVATE bench)
+    target_link_libraries(bench_${name} PRIVATE internal qorcvz6 qorcore benchmark::benchmark_main)
+endforeach()
