@@ -12,32 +12,32 @@ typedef int32_t QorResult;
 enum {
     qorResultOk = 0,
 
-    qorResultMaskEmpty = 1,             /* the mask selects no pixel */
-    qorResultZeroReference = 2,         /* a relative norm whose reference norm is zero */
-    qorResultSizeOverflow = 12,         /* a buffer size beyond 2^31 - 1: its low 32 bits were stored */
-    qorResultOutputTruncated = 33,      /* more results were found than the caller has room for */
-    qorResultKernelMadeSymmetric = 38,  /* the second half of the kernel does not mirror the first, which was used */
-    qorResultRegionClipped = 48,        /* a region reaches beyond the image: only the part inside was worked on */
+    qorResultMaskEmpty = 1,            /* the mask selects no pixel */
+    qorResultZeroReference = 2,        /* a relative norm whose reference norm is zero */
+    qorResultSizeOverflow = 12,        /* a buffer size beyond 2^31 - 1: its low 32 bits were stored */
+    qorResultOutputTruncated = 33,     /* more results were found than the caller has room for */
+    qorResultKernelMadeSymmetric = 38, /* the second half of the kernel does not mirror the first, which was used */
+    qorResultRegionClipped = 48,       /* a region reaches beyond the image: only the part inside was worked on */
 
     qorResultBadArgument = -5,
-    qorResultBadSize = -6,              /* a width, height, length or count below 1, or one that contradicts another */
-    qorResultRegionReversed = -7,       /* the second corner of a region lies before the first */
+    qorResultBadSize = -6,        /* a width, height, length or count below 1, or one that contradicts another */
+    qorResultRegionReversed = -7, /* the second corner of a region lies before the first */
     qorResultNullPointer = -8,
     qorResultDivideByZero = -10,
     qorResultValueOutOfRange = -11,
-    qorResultSpecMismatch = -13,        /* the memory holds no spec of this kind */
+    qorResultSpecMismatch = -13, /* the memory holds no spec of this kind */
     qorResultModeUnsupported = -14,
-    qorResultStepTooSmall = -16,        /* a row step shorter than a row */
+    qorResultStepTooSmall = -16, /* a row step shorter than a row */
     qorResultNegativeThreshold = -19,
     qorResultMaskSizeUnsupported = -33,
-    qorResultAnchorOutside = -34,       /* an anchor outside its kernel */
+    qorResultAnchorOutside = -34, /* an anchor outside its kernel */
     qorResultChannelsUnsupported = -47,
     qorResultZeroDivisor = -51,
     qorResultChannelOfInterestOutside = -52,
     qorResultChannelCountUnsupported = -53,
-    qorResultMetricBelowOne = -56,      /* a distance weight below 1 */
+    qorResultMetricBelowOne = -56, /* a distance weight below 1 */
     qorResultDataTypeUnsupported = -59,
-    qorResultStepMisaligned = -108,     /* a row step that is no multiple of the element size */
+    qorResultStepMisaligned = -108, /* a row step that is no multiple of the element size */
     qorResultBorderUnsupported = -225,
     qorResultNormUnsupported = -229,
     qorResultKernelTypeUnsupported = -230,
@@ -181,8 +181,8 @@ typedef struct QoriPyramidLayerUpState QoriPyramidLayerUpState;
 }
 
 static_assert(sizeof(QoriRegionSize) == 8 && sizeof(QoriPos) == 8 && sizeof(QoriPos32f) == 8 &&
-              sizeof(QoriPolarPos) == 8 && sizeof(QoriRegionSizeL) == 16 && sizeof(QoriRegion) == 16 &&
-              sizeof(QorVersionRecord) == 48 && sizeof(QoriPyramidLevels) == 48 && sizeof(QoriPyramidLevelsL) == 48,
+                  sizeof(QoriPolarPos) == 8 && sizeof(QoriRegionSizeL) == 16 && sizeof(QoriRegion) == 16 &&
+                  sizeof(QorVersionRecord) == 48 && sizeof(QoriPyramidLevels) == 48 && sizeof(QoriPyramidLevelsL) == 48,
               "the records' layout is part of the interface");
 #endif
 
