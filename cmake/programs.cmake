@@ -1,4 +1,4 @@
-# A program for each file: test_NAME, bench_NAME and the examples. A broken family breaks its own programs only.
+# A program for each file: test_NAME, bench_NAME and the example. A broken family breaks its own programs only.
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 enable_testing()
@@ -14,10 +14,16 @@ foreach(file ${tests})
     add_dependencies(tests test_${name})
 endforeach()
 
+add_library(measuring STATIC bench/support/main.cpp)
+target_include_directories(measuring PUBLIC bench)
+target_link_libraries(measuring PUBLIC internal benchmark::benchmark)
+
 find_sources(benches bench)
 foreach(file ${benches})
     cmake_path(GET file STEM name)
     add_executable(bench_${name} ${file})
-    target_include_directories(bench_${name} PRIVATE bench)
-    target_link_libraries(bench_${name} PRIVATE internal qorcvz6 qorcore benchmark::benchmark_main)
+    target_link_libraries(bench_${name} PRIVATE measuring qorcvz6 qorcore)
 endforeach()
+
+add_executable(picture examples/picture.cpp examples/bmp.cpp)
+target_link_libraries(picture PRIVATE internal qorcvz6)

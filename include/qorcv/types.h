@@ -106,32 +106,39 @@ enum {
     qoriEigenSobelNegated = 2 /* the vertical derivative with its sign changed */
 };
 
-typedef struct QoriRegionSize {
+typedef struct QoriRegionSize
+{
     int32_t width, height;
 } QoriRegionSize;
 
-typedef struct QoriRegionSizeL {
+typedef struct QoriRegionSizeL
+{
     int64_t width, height;
 } QoriRegionSizeL;
 
-typedef struct QoriRegion {
+typedef struct QoriRegion
+{
     int32_t x, y, width, height;
 } QoriRegion;
 
-typedef struct QoriPos {
+typedef struct QoriPos
+{
     int32_t x, y;
 } QoriPos;
 
-typedef struct QoriPos32f {
+typedef struct QoriPos32f
+{
     float x, y;
 } QoriPos32f;
 
 /* A line by its distance from the origin and the angle of its normal. */
-typedef struct QoriPolarPos {
+typedef struct QoriPolarPos
+{
     float rho, theta;
 } QoriPolarPos;
 
-typedef struct QorVersionRecord {
+typedef struct QorVersionRecord
+{
     int32_t major, minor, update, build;
     char editionCode[4];
     const char* libraryName;
@@ -140,7 +147,8 @@ typedef struct QorVersionRecord {
 } QorVersionRecord;
 
 /* An image pyramid. The initialiser sets sizes and scales; the caller fills in the images and their steps. */
-typedef struct QoriPyramidLevels {
+typedef struct QoriPyramidLevels
+{
     uint8_t** images;
     QoriRegionSize* sizes;
     double* scales; /* 1, 1 / rate, 1 / rate^2, ... */
@@ -149,7 +157,8 @@ typedef struct QoriPyramidLevels {
     int32_t topLevel;
 } QoriPyramidLevels;
 
-typedef struct QoriPyramidLevelsL {
+typedef struct QoriPyramidLevelsL
+{
     uint8_t** images;
     QoriRegionSizeL* sizes;
     double* scales;
@@ -180,9 +189,10 @@ typedef struct QoriPyramidLayerUpState QoriPyramidLayerUpState;
 #ifdef __cplusplus
 }
 
-static_assert(sizeof(QoriRegionSize) == 8 && sizeof(QoriPos) == 8 && sizeof(QoriPos32f) == 8 &&
-                  sizeof(QoriPolarPos) == 8 && sizeof(QoriRegionSizeL) == 16 && sizeof(QoriRegion) == 16 &&
-                  sizeof(QorVersionRecord) == 48 && sizeof(QoriPyramidLevels) == 48 && sizeof(QoriPyramidLevelsL) == 48,
+static_assert(sizeof(QoriRegionSize) == 8 && sizeof(QoriPos) == 8 && sizeof(QoriPos32f) == 8
+                  && sizeof(QoriPolarPos) == 8 && sizeof(QoriRegionSizeL) == 16 && sizeof(QoriRegion) == 16
+                  && sizeof(QorVersionRecord) == 48 && sizeof(QoriPyramidLevels) == 48
+                  && sizeof(QoriPyramidLevelsL) == 48,
               "the records' layout is part of the interface");
 #endif
 

@@ -25,7 +25,8 @@ inline ptrdiff_t standsFor(ptrdiff_t i, ptrdiff_t n, QoriBorderWord border, bool
 }
 
 template<class T>
-struct Bordered {
+struct Bordered
+{
     const TestImage<T>& image;
     QoriBorderWord border;
     const T* value = nullptr; // of a constant border, one for each channel

@@ -28,7 +28,8 @@
 namespace kit {
 
 // `size` bytes that end at an unreadable page.
-class GuardedMemory {
+class GuardedMemory
+{
 public:
     explicit GuardedMemory(size_t size) : length((size + page - 1) / page * page + 2 * page)
     {
@@ -67,7 +68,8 @@ private:
 };
 
 // Pixels beyond the sides of an image that are in memory.
-struct Around {
+struct Around
+{
     int left = 0, top = 0, right = 0, bottom = 0;
 };
 
@@ -77,14 +79,16 @@ inline Around inMemory(QoriBorderWord border, int reach)
             border & qoriEdgeMemRight ? reach : 0, border & qoriEdgeMemBottom ? reach : 0};
 }
 
-struct Layout {
+struct Layout
+{
     Around around = {};
     ptrdiff_t gap = 3;       // elements between one row and the next
     bool upsideDown = false; // a negative step: the last row comes first in memory
 };
 
 template<class T>
-class TestImage {
+class TestImage
+{
 public:
     TestImage(int width, int height, int channels = 1, const Layout& layout = {})
         : width(width), height(height), channels(channels), layout(layout),
@@ -147,7 +151,8 @@ private:
     GuardedMemory memory;
 };
 
-class WorkBuffer {
+class WorkBuffer
+{
 public:
     // The address lies `offset` bytes (0 to 63) past a multiple of 64.
     explicit WorkBuffer(size_t size, int offset = 1)

@@ -22,7 +22,8 @@
 
 namespace kit {
 
-class Random {
+class Random
+{
 public:
     explicit Random(uint64_t seed) : state(seed) {}
 
