@@ -18,7 +18,7 @@ inline ptrdiff_t standsFor(ptrdiff_t i, ptrdiff_t n, QoriBorderWord border, bool
     const QoriBorderWord type = border & 15;
     while (!((i >= 0 || before) && (i < n || behind))) {
         if (type == qoriEdgeConstant || type == qoriEdgeNeutral) return constantPixel;
-        if (type == qoriEdgeReplicate || n == 1) i = i < 0 ? 0 : n - 1;
+        if (type == qoriEdgeReplicate || (n == 1 && !before && !behind)) i = i < 0 ? 0 : n - 1;
         else i = i < 0 ? -i : 2 * (n - 1) - i;
     }
     return i;
