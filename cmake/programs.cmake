@@ -14,6 +14,14 @@ foreach(file ${tests})
     add_dependencies(tests test_${name})
 endforeach()
 
+if(NOT QOR_FAMILIES)
+    add_test(NAME exports COMMAND sh ${PROJECT_SOURCE_DIR}/tests/package/exports.sh
+        $<TARGET_FILE:qorcvz6> ${PROJECT_SOURCE_DIR}/include)
+endif()
+if(CMAKE_BUILD_TYPE STREQUAL Release)
+    add_test(NAME package COMMAND sh ${PROJECT_SOURCE_DIR}/tests/package/check.sh ${PROJECT_BINARY_DIR})
+endif()
+
 add_library(measuring STATIC bench/support/main.cpp)
 target_include_directories(measuring PUBLIC bench)
 target_link_libraries(measuring PUBLIC internal benchmark::benchmark)

@@ -1,0 +1,7 @@
+#include <iostream>
+#include <qorcv.h>
+
+int main()
+{
+    std::cout << qorcvGetLibVersion()->versionText << '\n';
+}

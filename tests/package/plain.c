@@ -1,0 +1,7 @@
+#include <qorcv.h>
+#include <stdio.h>
+
+int main(void)
+{
+    return puts(qorcvGetLibVersion()->versionText) < 0;
+}
