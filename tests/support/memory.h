@@ -12,6 +12,7 @@
 //
 //     WorkBuffer buffer(reportedSize);                          // exactly so many bytes, at an odd address
 //     WorkBuffer spec(reportedSize, 8);                         // at 8 bytes past a multiple of 64
+//     WorkBuffer buffer(reportedSize, WorkBuffer::atPage);      // no byte between its end and the unreadable page
 //
 // Declare SCOPED_TRACE first: its text then names the case in failures of these checks, too.
 
@@ -154,10 +155,12 @@ private:
 class WorkBuffer
 {
 public:
+    static constexpr int atPage = -1;
+
     // The address lies `offset` bytes (0 to 63) past a multiple of 64.
     explicit WorkBuffer(size_t size, int offset = 1)
         : size(size), memory(size + 3 * GuardedMemory::marked),
-          first(memory.end() - (size + offset + 63) / 64 * 64 + offset)
+          first(memory.end() - (offset == atPage ? size : (size + offset + 63) / 64 * 64 - offset))
     {
         memory.mark(first - GuardedMemory::marked, memory.end());
     }
