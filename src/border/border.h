@@ -1,0 +1,215 @@
+// What lies beyond the edges of an image.
+#pragma once
+
+#include "frame/image.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace qor {
+
+enum class Edge : uint32_t {
+    replicate = qoriEdgeReplicate,
+    mirror = qoriEdgeMirror,
+    neutral = qoriEdgeNeutral,
+    constant = qoriEdgeConstant,
+};
+
+// The source of a pixel that stands for the border value.
+inline constexpr ptrdiff_t madeUp = PTRDIFF_MIN;
+
+// How a line of pixels goes on: `low` and `high` pixels beyond it are in memory, the others are made up.
+struct Ends
+{
+    static constexpr ptrdiff_t endless = PTRDIFF_MAX / 4;
+
+    Edge edge;
+    ptrdiff_t low = 0, high = 0;
+    bool mirrorInside = false; // mirrored pixels fold back into the line, whatever lies beyond its far end
+
+    // The position that stands for position i of a line of n pixels. This is the border rule of the whole library.
+    constexpr ptrdiff_t source(ptrdiff_t i, ptrdiff_t n) const
+    {
+        auto inMemory = [&](ptrdiff_t p) { return p >= -low && p < n + high; };
+        if (inMemory(i)) return i;
+        if (edge == Edge::constant || edge == Edge::neutral) return madeUp;
+        if (edge == Edge::replicate) return i < 0 ? 0 : n - 1;
+        const ptrdiff_t mirrored = i < 0 ? -i : 2 * (n - 1) - i;  // the edge pixel is not repeated
+        if (!mirrorInside && inMemory(mirrored)) return mirrored; // may lie in the memory beyond the far end
+        if (n == 1) return 0;
+        const ptrdiff_t period = 2 * (n - 1), folded = (i % period + period) % period;
+        return folded < n ? folded : period - folded;
+    }
+
+    // The end of the run from i on in which the sources stay the same or follow each other in one direction.
+    constexpr ptrdiff_t runEnd(ptrdiff_t i, ptrdiff_t n) const
+    {
+        if (i >= -low && i < n + high) return n + high;
+        ptrdiff_t end = i < 0 ? -low : endless;
+        if (edge != Edge::mirror) return end;
+        const ptrdiff_t span = n - 1;
+        if (span > 0) { // a mirrored line turns at every multiple
+            const ptrdiff_t turn = i / span * span;
+            end = std::min(end, turn > i ? turn : turn + span);
+        }
+        for (const ptrdiff_t fold : {-span - high, 2 * span + low + 1}) // reflections land in memory between these
+            if (i < fold) end = std::min(end, fold);
+        return end;
+    }
+};
+
+struct Border
+{
+    Ends rows, columns; // how columns go on with rows above and below, and rows with columns to the left and right
+
+    explicit constexpr Border(QoriBorderWord word)
+        : rows{Edge(word & 15), memory(word & qoriEdgeMemTop), memory(word & qoriEdgeMemBottom)},
+          columns{Edge(word & 15), memory(word & qoriEdgeMemLeft), memory(word & qoriEdgeMemRight)}
+    {
+    }
+
+    // The usual check: replicated, mirrored or constant with any sides in memory, or simply all of them.
+    static constexpr bool accepts(QoriBorderWord word)
+    {
+        const QoriBorderWord edge = word & 15;
+        return word <= 255
+               && (edge == qoriEdgeReplicate || edge == qoriEdgeMirror || edge == qoriEdgeConstant
+                   || word == qoriEdgeMemAll);
+    }
+
+private:
+    static constexpr ptrdiff_t memory(QoriBorderWord flag) { return flag ? Ends::endless : 0; }
+};
+
+// A pixel as nothing but its bits, at any address.
+template<class Int, int n>
+struct [[gnu::packed, gnu::may_alias]] PixelBits
+{
+    static constexpr int count = n;
+    Int parts[n];
+};
+
+// Runs work(pixel) for a pixel of so many bytes, a number that is then known when compiling.
+template<class Work>
+void withPixelBits(ptrdiff_t bytes, const Work& work)
+{
+    switch (bytes) {
+    case 1: return work(PixelBits<uint8_t, 1>());
+    case 2: return work(PixelBits<uint16_t, 1>());
+    case 3: return work(PixelBits<uint8_t, 3>());
+    case 4: return work(PixelBits<uint32_t, 1>());
+    case 6: return work(PixelBits<uint16_t, 3>());
+    case 8: return work(PixelBits<uint64_t, 1>());
+    case 12: return work(PixelBits<uint32_t, 3>());
+    case 16: return work(PixelBits<uint64_t, 2>());
+    }
+}
+
+// Writes the pixels at positions [from, to) of a row of n pixels that goes on as `ends` say.
+template<class T>
+void copyPixels(T* out, const T* row, ptrdiff_t from, ptrdiff_t to, ptrdiff_t n, ptrdiff_t channels, const Ends& ends,
+                const T* value)
+{
+    withPixelBits(channels * ptrdiff_t(sizeof(T)), [&](auto bits) {
+        using Pixel = decltype(bits);
+        auto next = reinterpret_cast<Pixel*>(out);
+        for (ptrdiff_t i = from; i < to;) {
+            const ptrdiff_t end = std::min(to, ends.runEnd(i, n)), count = end - i, source = ends.source(i, n);
+            const ptrdiff_t pace = count > 1 ? ends.source(i + 1, n) - source : 0;
+            const Pixel* first =
+                source == madeUp ? reinterpret_cast<const Pixel*>(value) : reinterpret_cast<const Pixel*>(row) + source;
+            const Pixel pixel = *first;
+            if (count < 16) {
+                for (ptrdiff_t k = 0; k < count; ++k) {
+                    asm(""); // most runs are an end of a window: a call or a vector costs more than the pixels
+                    next[k] = first[k * pace];
+                }
+            } else if (pace > 0) {
+                std::copy_n(first, count, next);
+            } else if (pace == 0) {
+                for (ptrdiff_t k = 0; k < count; ++k)
+                    for (int part = 0; part < Pixel::count; ++part) next[k].parts[part] = pixel.parts[part];
+            } else {
+                for (ptrdiff_t k = 0; k < count; ++k) {
+                    if constexpr (Pixel::count == 1) next[k].parts[0] = first[-k].parts[0]; // many at a time
+                    else next[k] = first[-k];
+                }
+            }
+            next += count;
+            i = end;
+        }
+    });
+}
+
+// Copies an image into a larger one, whose pixel (left, top) is the image's first, and fills the margins. The image may
+// already lie in its place: then only the margins are written.
+template<class T>
+void copyWithBorder(const Image<const T>& src, const Image<T>& dst, ptrdiff_t left, ptrdiff_t top, const Border& border,
+                    const T* value)
+{
+    const ptrdiff_t bottom = dst.height - top, right = dst.width - left;
+    auto source = [&](ptrdiff_t y) { return border.rows.source(y, src.height); };
+    auto target = [&](ptrdiff_t x, ptrdiff_t y) { return dst.row(top + y) + (left + x) * dst.channels; };
+    auto copy = [&](ptrdiff_t sourceY, ptrdiff_t y, ptrdiff_t from, ptrdiff_t to) {
+        copyPixels(target(from, y), src.row(sourceY), from, to, src.width, src.channels, border.columns, value);
+    };
+
+    for (ptrdiff_t y = -top; y < bottom; ++y) {
+        if (source(y) != y) continue;
+        const bool inPlace = src.row(y) == target(0, y);
+        copy(y, y, -left, inPlace ? 0 : right);
+        if (inPlace) copy(y, y, src.width, right);
+    }
+    for (ptrdiff_t y = -top; y < bottom; ++y) {
+        const ptrdiff_t from = source(y);
+        if (from == madeUp) {
+            copyPixels(target(-left, y), src.first, 0, dst.width, 0, dst.channels, Ends{Edge::constant}, value);
+        } else if (from < -top || from >= bottom) {
+            copy(from, y, -left, right);
+        } else if (from != y) {
+            std::copy_n(target(-left, from), dst.values(), target(-left, y));
+        }
+    }
+}
+
+// The rows of an image for a window of `before` + 1 + `after` pixels. A row is read where it lies; only the windows
+// that leave it are copied, into a patch of 3 * (before + after) pixels.
+template<class T>
+struct WindowRows
+{
+    Image<const T> image;
+    Ends ends;
+    const T* value;
+    ptrdiff_t before, after;
+    T* patch;
+
+    // The windows of the values [from, to) of a row: value v has its first sample at window[v].
+    struct Part
+    {
+        ptrdiff_t from, to;
+        const T* window;
+    };
+
+    // The left end, the inside and the right end of a row, which are valid until the next call.
+    std::array<Part, 3> parts(ptrdiff_t y) const
+    {
+        const T* row = image.row(y);
+        const ptrdiff_t n = image.width, channels = image.channels, reach = before + after;
+        ptrdiff_t left = ends.low < before ? before : 0, right = ends.high < after ? n - after : n;
+        if (n < 2 * reach && (left > 0 || right < n)) left = right = n;
+
+        T* free = patch;
+        auto copied = [&](ptrdiff_t from, ptrdiff_t to) {
+            const Part part{from * channels, to * channels, free - from * channels};
+            if (from < to) {
+                copyPixels(free, row, from - before, to + after, n, channels, ends, value);
+                free += (to - from + reach) * channels;
+            }
+            return part;
+        };
+        const Part inside{left * channels, right * channels, row - before * channels};
+        return {copied(0, left), inside, copied(right, n)};
+    }
+};
+
+} // namespace qor

@@ -1,0 +1,81 @@
+// What every function needs first: images and work buffers in the caller's memory, and sizes that cannot wrap.
+#pragma once
+
+#include "qorcv/types.h"
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <limits>
+#include <type_traits>
+
+namespace qor {
+
+// Wide enough for any product of a step, a width and a height.
+__extension__ typedef __int128 Bytes;
+
+// A region of interleaved pixels. The step is in bytes and may be negative.
+template<class T>
+struct Image
+{
+    T* first;
+    ptrdiff_t step, width, height, channels = 1;
+
+    T* row(ptrdiff_t y) const
+    {
+        using Byte = std::conditional_t<std::is_const_v<T>, const char, char>;
+        return reinterpret_cast<T*>(reinterpret_cast<Byte*>(first) + y * step);
+    }
+    ptrdiff_t values() const { return width * channels; }
+};
+
+// The least step of a row.
+template<class T>
+constexpr Bytes rowBytes(ptrdiff_t width, ptrdiff_t channels)
+{
+    return Bytes(sizeof(T)) * width * channels;
+}
+
+constexpr Bytes roundedUp(Bytes size, int multiple) { return (size + multiple - 1) / multiple * multiple; }
+
+// Stores a size for the caller, unless it does not fit.
+template<class Int>
+QorResult answerSize(Int* size, Bytes bytes)
+{
+    if (bytes > std::numeric_limits<Int>::max()) return qorResultSizeOver32Bit;
+    *size = Int(bytes);
+    return qorResultOk;
+}
+
+// Hands out the caller's work buffer piece by piece.
+class Workspace
+{
+public:
+    explicit Workspace(void* buffer) : next(static_cast<char*>(buffer)) {}
+
+    template<class T>
+    T* take(ptrdiff_t count, size_t alignment = alignof(T))
+    {
+        char* piece = next + (-reinterpret_cast<uintptr_t>(next) & (alignment - 1));
+        next = piece + count * ptrdiff_t(sizeof(T));
+        return reinterpret_cast<T*>(piece);
+    }
+
+private:
+    char* next;
+};
+
+// N taps or row pointers as a value, which the compiler keeps in registers; for N = 0 the array itself.
+template<int N, class T>
+auto held(const T* array)
+{
+    if constexpr (N == 0) {
+        return array;
+    } else {
+        std::array<T, N> copy;
+        for (int i = 0; i < N; ++i) copy[i] = array[i];
+        return copy;
+    }
+}
+
+} // namespace qor

@@ -1,0 +1,179 @@
+// Floats, sixteen at a time. A formula is written once, as a lambda that runs on `float` and on `Wide`: each operation
+// rounds alike, so a result does not depend on the way in which it was computed.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <immintrin.h>
+#include <limits>
+#include <type_traits>
+
+namespace qor {
+
+// How sixteen consecutive elements lie in two registers: one after the other, or as `unpacklo` and `unpackhi` leave
+// them (0-3 and 8-11, 4-7 and 12-15). Packing to 16 bits undoes the latter by itself.
+enum class Order { natural, woven };
+
+// The answer of a comparison, element by element.
+template<Order order>
+struct Choice
+{
+    __m256 low, high;
+};
+
+template<Order order>
+struct Sixteen
+{
+    __m256 low, high;
+
+    Sixteen() = default;
+    Sixteen(__m256 low, __m256 high) : low(low), high(high) {}
+    Sixteen(float all) : low(_mm256_set1_ps(all)), high(low) {}
+
+    friend Sixteen operator+(Sixteen a, Sixteen b) { return {a.low + b.low, a.high + b.high}; }
+    friend Sixteen operator-(Sixteen a, Sixteen b) { return {a.low - b.low, a.high - b.high}; }
+    friend Sixteen operator*(Sixteen a, Sixteen b) { return {a.low * b.low, a.high * b.high}; }
+    friend Sixteen fma(Sixteen a, Sixteen b, Sixteen c)
+    {
+        return {_mm256_fmadd_ps(a.low, b.low, c.low), _mm256_fmadd_ps(a.high, b.high, c.high)};
+    }
+    friend Choice<order> operator<(Sixteen a, Sixteen b)
+    {
+        return {_mm256_cmp_ps(a.low, b.low, _CMP_LT_OQ), _mm256_cmp_ps(a.high, b.high, _CMP_LT_OQ)};
+    }
+    friend Choice<order> operator!=(Sixteen a, Sixteen b)
+    {
+        return {_mm256_cmp_ps(a.low, b.low, _CMP_NEQ_UQ), _mm256_cmp_ps(a.high, b.high, _CMP_NEQ_UQ)};
+    }
+    friend Sixteen choose(Choice<order> which, Sixteen yes, Sixteen no)
+    {
+        return {_mm256_blendv_ps(no.low, yes.low, which.low), _mm256_blendv_ps(no.high, yes.high, which.high)};
+    }
+};
+
+using Wide = Sixteen<Order::natural>;
+using Woven = Sixteen<Order::woven>;
+
+inline float fma(float a, float b, float c) { return std::fma(a, b, c); }
+inline float choose(bool which, float yes, float no) { return which ? yes : no; }
+
+inline Woven woven(Wide v)
+{
+    return {_mm256_permute2f128_ps(v.low, v.high, 0x20), _mm256_permute2f128_ps(v.low, v.high, 0x31)};
+}
+inline Wide inOrder(Wide v) { return v; }
+inline Wide inOrder(Woven v)
+{
+    const Woven back = woven({v.low, v.high}); // weaving twice undoes it
+    return {back.low, back.high};
+}
+
+// Eight 8- or 16-bit elements as integers.
+template<class T>
+__m256i integers(const T* p)
+{
+    if constexpr (sizeof(T) == 1) {
+        const __m128i bytes = _mm_loadl_epi64((const __m128i*)p);
+        return std::is_signed_v<T> ? _mm256_cvtepi8_epi32(bytes) : _mm256_cvtepu8_epi32(bytes);
+    } else {
+        static_assert(sizeof(T) == 2);
+        const __m128i words = _mm_loadu_si128((const __m128i*)p);
+        return std::is_signed_v<T> ? _mm256_cvtepi16_epi32(words) : _mm256_cvtepu16_epi32(words);
+    }
+}
+
+// Eight elements as floats.
+template<class T>
+__m256 eight(const T* p)
+{
+    return _mm256_cvtepi32_ps(integers(p));
+}
+inline __m256 eight(const float* p) { return _mm256_loadu_ps(p); }
+
+template<class T>
+Wide sixteen(const T* p)
+{
+    return {eight(p), eight(p + 8)};
+}
+
+// Rounds in the caller's rounding mode and saturates; NaN gives the lowest value. Floats are stored as they are.
+template<class T>
+void store(T* p, float v)
+{
+    if constexpr (std::is_same_v<T, float>) {
+        *p = v;
+    } else {
+        using Limits = std::numeric_limits<T>;
+        const float highest = Limits::max();
+        const int n = _mm_cvtss_si32(_mm_set_ss(highest < v ? highest : v));
+        *p = T(std::max<int>(n, Limits::min()));
+    }
+}
+
+template<class T, Order order>
+void store(T* p, Sixteen<order> v)
+{
+    if constexpr (std::is_same_v<T, float>) {
+        const Wide ordered = inOrder(v);
+        _mm256_storeu_ps(p, ordered.low);
+        _mm256_storeu_ps(p + 8, ordered.high);
+    } else {
+        // A NaN passes the minimum as its second operand, and converts to the lowest integer.
+        const __m256 highest = _mm256_set1_ps(std::numeric_limits<T>::max());
+        const __m256i low = _mm256_cvtps_epi32(_mm256_min_ps(highest, v.low));
+        const __m256i high = _mm256_cvtps_epi32(_mm256_min_ps(highest, v.high));
+        __m256i words = std::is_same_v<T, uint16_t> ? _mm256_packus_epi32(low, high) : _mm256_packs_epi32(low, high);
+        if constexpr (order == Order::natural) words = _mm256_permute4x64_epi64(words, 0xD8);
+        if constexpr (sizeof(T) == 2) {
+            _mm256_storeu_si256((__m256i*)p, words);
+        } else {
+            const __m128i first = _mm256_castsi256_si128(words), second = _mm256_extracti128_si256(words, 1);
+            const bool isSigned = std::is_signed_v<T>;
+            _mm_storeu_si128((__m128i*)p, isSigned ? _mm_packs_epi16(first, second) : _mm_packus_epi16(first, second));
+        }
+    }
+}
+
+// What a formula calls to read the element at its place in a row: one, or sixteen from there on.
+struct One
+{
+    ptrdiff_t x;
+    template<class T>
+    float operator()(const T* row) const
+    {
+        return row[x];
+    }
+};
+struct SixteenFrom
+{
+    ptrdiff_t x;
+    template<class T>
+    Wide operator()(const T* row) const
+    {
+        return sixteen(row + x);
+    }
+};
+
+// out[x] = value(at) for x in [from, to), where at(row) is row[x]. No byte is touched that these outputs don't need.
+// `out` may be a row that `value` reads, at x or further on: the last sixteen outputs, which overlap those before them,
+// are computed first and stored last.
+template<class T, class Value>
+[[gnu::flatten, gnu::noinline]] void computeRow(T* out, ptrdiff_t from, ptrdiff_t to, const Value& formula)
+{
+    const Value value = formula; // a copy of its own, which no store can change: what it reads stays in registers
+    if (to - from < 16) {
+        for (ptrdiff_t x = from; x < to; ++x) {
+            asm(""); // a loop this short is not worth vectors
+            store(out + x, value(One{x}));
+        }
+        return;
+    }
+    const auto last = value(SixteenFrom{to - 16});
+    for (ptrdiff_t x = from; x < to - 16; x += 16) store(out + x, value(SixteenFrom{x}));
+    store(out + to - 16, last);
+}
+
+} // namespace qor

@@ -1,0 +1,31 @@
+// Work under another rounding mode or exception mask than the caller's.
+#pragma once
+
+#include <immintrin.h>
+
+namespace qor {
+
+// The caller's control word (MXCSR) with another rounding mode, such as _MM_ROUND_TOWARD_ZERO.
+inline unsigned controlWith(unsigned rounding) { return (_mm_getcsr() & ~_MM_ROUND_MASK) | rounding; }
+
+// Keeps the arithmetic of `work` between the two changes of the control word: the compiler knows nothing of the call.
+template<class Work>
+[[gnu::noipa]] void callApart(Work& work)
+{
+    work();
+}
+
+// Runs `work` under a control word and puts the caller's back. Returns the word as the work left it, with its flags.
+// What the work reads and writes must lie in memory: let its closure hold references.
+template<class Work>
+unsigned runWith(unsigned control, Work work)
+{
+    const unsigned callers = _mm_getcsr();
+    _mm_setcsr(control);
+    callApart(work);
+    const unsigned left = _mm_getcsr();
+    _mm_setcsr(callers);
+    return left;
+}
+
+} // namespace qor

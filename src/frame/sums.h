@@ -1,0 +1,188 @@
+// Weighted sums in an exact order. Taps k[i] meet samples x(i), which lie along a row or across rows. A float sum
+// depends on the order of its additions: each order stands here once, for one output and for sixteen.
+#pragma once
+
+#include "frame/image.h"
+#include "frame/lanes.h"
+
+#include <algorithm>
+#include <bit>
+
+namespace qor {
+
+// The samples of the outputs at one place: x(i) is sample i as a float, for one output or for sixteen.
+template<class At, class Where>
+struct Samples
+{
+    At at;
+    Where where; // where(i): the row whose elements are the samples i
+
+    auto operator()(ptrdiff_t i) const { return at(where(i)); }
+};
+template<class At, class Where>
+Samples(At, Where) -> Samples<At, Where>;
+
+// Samples that lie across rows.
+template<class Rows>
+struct DownColumns
+{
+    Rows rows;
+    auto operator()(ptrdiff_t i) const { return rows[i]; }
+};
+// N rows, kept in registers, or any number for N = 0.
+template<int N, class T>
+auto downColumns(const T* const* rows)
+{
+    return DownColumns<decltype(held<N>(rows))>{held<N>(rows)};
+}
+
+// Samples that lie along a row, a pixel apart.
+template<class T>
+struct AlongRow
+{
+    const T* first;
+    ptrdiff_t channels;
+    const T* operator()(ptrdiff_t i) const { return first + i * channels; }
+};
+template<class T>
+AlongRow(const T*, ptrdiff_t) -> AlongRow<T>;
+
+// The first product listed, the others fused onto it in the order listed.
+template<int first, int... others, class Taps, class X>
+auto fused(const Taps& k, X x)
+{
+    auto sum = k[first] * x(first);
+    ((sum = fma(k[others], x(others), sum)), ...);
+    return sum;
+}
+
+// Terms [from, to) one by one onto a start, with one rounding each.
+template<class Start, class Taps, class X>
+auto addFused(Start start, ptrdiff_t from, ptrdiff_t to, const Taps& k, X x)
+{
+    decltype(x(0)) sum = start;
+    for (ptrdiff_t i = from; i < to; ++i) sum = fma(k[i], x(i), sum);
+    return sum;
+}
+
+// Terms [from, to) one by one onto a start, with two roundings each.
+template<class Start, class Taps, class X>
+auto addRounded(Start start, ptrdiff_t from, ptrdiff_t to, const Taps& k, X x)
+{
+    decltype(x(0)) sum = start;
+    for (ptrdiff_t i = from; i < to; ++i) sum = sum + k[i] * x(i);
+    return sum;
+}
+
+// The first product; then groups of three terms, each summed from its last term to its first; the rest fused.
+template<class Taps, class X>
+auto inThrees(ptrdiff_t n, const Taps& k, X x)
+{
+    auto sum = k[0] * x(0);
+    ptrdiff_t i = 1;
+    for (; i + 3 <= n; i += 3) sum = sum + fma(k[i], x(i), fma(k[i + 1], x(i + 1), k[i + 2] * x(i + 2)));
+    return addFused(sum, i, n, k, x);
+}
+
+// The whole groups of `lanes` terms go to as many partial sums, which are then joined; the rest follows one by one.
+template<int lanes, bool fuseGroups, bool fuseRest, class Taps, class X>
+auto inLanes(ptrdiff_t n, const Taps& k, X x)
+{
+    static_assert(lanes % 8 == 0);
+    using V = decltype(x(0));
+    V sum = 0;
+    const ptrdiff_t whole = n / lanes * lanes;
+    if (whole > 0) {
+        V partial[lanes];
+        std::fill_n(partial, lanes, V(0));
+        for (ptrdiff_t i = 0; i < whole; i += lanes)
+            for (int j = 0; j < lanes; ++j)
+                partial[j] = fuseGroups ? fma(k[i + j], x(i + j), partial[j]) : partial[j] + k[i + j] * x(i + j);
+        for (int j = 8; j < lanes; ++j) partial[j % 8] = partial[j % 8] + partial[j];
+        for (int j = 0; j < 4; ++j) partial[j] = partial[j] + partial[j + 4];
+        sum = (partial[0] + partial[2]) + (partial[1] + partial[3]);
+    }
+    return fuseRest ? addFused(sum, whole, n, k, x) : addRounded(sum, whole, n, k, x);
+}
+
+// 16-bit taps for `exactSum`: N of them in registers, or any number for N = 0.
+template<int N>
+struct ExactTaps
+{
+    decltype(held<N>((const int16_t*)nullptr)) taps;
+    bool narrow; // no sum of theirs leaves 32 bits
+
+    int pair(ptrdiff_t i) const { return std::bit_cast<int>(std::array{taps[i], taps[i + 1]}); }
+    int single(ptrdiff_t i) const { return uint16_t(taps[i]); } // paired with 0
+};
+
+template<class Sample, int N>
+ExactTaps<N> exactTaps(const int16_t* taps, ptrdiff_t n)
+{
+    using Limits = std::numeric_limits<Sample>;
+    Bytes least = 0, most = 0; // with 0 among the samples, these bound every part of the sum as well
+    for (ptrdiff_t i = 0; i < n; ++i) {
+        least += taps[i] * (taps[i] > 0 ? Limits::min() : Limits::max());
+        most += taps[i] * (taps[i] > 0 ? Limits::max() : Limits::min());
+    }
+    using Int = std::numeric_limits<int32_t>;
+    return {held<N>(taps), Int::min() <= least && most <= Int::max()};
+}
+
+inline __m256i sixteenWords(const uint8_t* p) { return _mm256_cvtepu8_epi16(_mm_loadu_si128((const __m128i*)p)); }
+inline __m256i sixteenWords(const int16_t* p) { return _mm256_loadu_si256((const __m256i*)p); }
+
+template<int N, class Where>
+[[gnu::noinline]] Woven longExactSum(ptrdiff_t from, ptrdiff_t to, ExactTaps<N> k, Samples<SixteenFrom, Where> x)
+{
+    int64_t sums[16] = {};
+    for (ptrdiff_t i = from; i < to; ++i)
+        for (int j = 0; j < 16; ++j) sums[j] += int64_t(k.taps[i]) * x.where(i)[x.at.x + j];
+    float rounded[16];
+    std::copy_n(sums, 16, rounded);
+    return woven(sixteen(rounded));
+}
+
+// The terms [from, to) summed as integers and rounded once, however large.
+template<int N, class Where>
+Woven exactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<SixteenFrom, Where> x)
+{
+    if (!k.narrow) [[unlikely]]
+        return longExactSum(from, to, k, x);
+    __m256i low = _mm256_setzero_si256(), high = low;
+    auto add = [&](__m256i a, __m256i b, int taps) {
+        const __m256i both = _mm256_set1_epi32(taps);
+        low = _mm256_add_epi32(low, _mm256_madd_epi16(_mm256_unpacklo_epi16(a, b), both));
+        high = _mm256_add_epi32(high, _mm256_madd_epi16(_mm256_unpackhi_epi16(a, b), both));
+    };
+    auto words = [&](ptrdiff_t i) { return sixteenWords(x.where(i) + x.at.x); };
+    ptrdiff_t i = from;
+    for (; i + 1 < to; i += 2) add(words(i), words(i + 1), k.pair(i));
+    if (i < to) add(words(i), words(i), k.single(i));
+    return {_mm256_cvtepi32_ps(low), _mm256_cvtepi32_ps(high)};
+}
+template<int N, class Where>
+float exactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<One, Where> x)
+{
+    int64_t sum = 0;
+    for (ptrdiff_t i = from; i < to; ++i) sum += int64_t(k.taps[i]) * x.where(i)[x.at.x];
+    return float(sum);
+}
+
+// A row of sums over windows, whose order of additions may change along it. The recipe calls run(from, to, sum) for
+// each stretch of values, and sum(x) gives one of them. `rows` is a WindowRows.
+template<class Rows, class T, class Recipe>
+void sumRow(const Rows& rows, ptrdiff_t y, T* out, const Recipe& recipe)
+{
+    const auto parts = rows.parts(y);
+    recipe([&](ptrdiff_t from, ptrdiff_t to, const auto& sum) {
+        for (const auto& part : parts) {
+            const AlongRow where{part.window, rows.image.channels};
+            computeRow(out, std::max(from, part.from), std::min(to, part.to), [=](auto at) {
+                return sum(Samples{at, where});
+            });
+        }
+    });
+}
+
+} // namespace qor

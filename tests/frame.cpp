@@ -1,0 +1,186 @@
+#include "frame/arithmetic.h"
+#include "frame/cache.h"
+#include "frame/lanes.h"
+#include "frame/rounding.h"
+#include "frame/scan.h"
+#include "frame/sums.h"
+
+#include "support/pixels.h"
+
+using namespace kit;
+using namespace qor;
+
+template<class T>
+static void checkStore(std::array<float, 10> values, std::array<T, 10> expected)
+{
+    float row[50];
+    for (int i = 0; i < 50; ++i) row[i] = values[i % 10];
+    for (int n = 1; n <= 50; ++n) {
+        const WorkBuffer buffer(n * sizeof(T), sizeof(T));
+        T* out = reinterpret_cast<T*>(buffer.data());
+        computeRow(out, 0, n, [&](auto at) { return at(row) * 1.0f; });
+        for (int i = 0; i < n; ++i) ASSERT_EQ(out[i], expected[i % 10]) << row[i] << " at " << i << " of " << n;
+    }
+}
+
+TEST(Lanes, StoreRoundsToEvenAndSaturates)
+{
+    const float nan = NAN;
+    checkStore<uint8_t>({254.5f, 255.5f, 3e9f, -0.7f, nan, 2.5f, 3.5f, -3e9f, INFINITY, -INFINITY},
+                        {254, 255, 255, 0, 0, 2, 4, 0, 255, 0});
+    checkStore<int8_t>({126.5f, 127.5f, 3e9f, -0.7f, nan, 2.5f, -128.5f, -3e9f, INFINITY, -INFINITY},
+                       {126, 127, 127, -1, -128, 2, -128, -128, 127, -128});
+    checkStore<uint16_t>({65534.5f, 65535.5f, 3e9f, -0.7f, nan, 2.5f, 40000, -3e9f, INFINITY, -INFINITY},
+                         {65534, 65535, 65535, 0, 0, 2, 40000, 0, 65535, 0});
+    checkStore<int16_t>({32766.5f, 32767.5f, 2147483648.0f, -0.7f, nan, 2.5f, -32768.5f, -3e9f, INFINITY, -INFINITY},
+                        {32766, 32767, 32767, -1, -32768, 2, -32768, -32768, 32767, -32768});
+}
+
+TEST(Lanes, ARowMayBeWrittenOverOneThatIsRead)
+{
+    for (int n = 1; n <= 50; ++n)
+        for (const bool stream : {false, true}) {
+            float row[53], expected[50];
+            for (int i = 0; i < 53; ++i) row[i] = float(i * i);
+            for (int i = 0; i < n; ++i) expected[i] = row[i] + row[i + 3];
+            auto sum = [&row](auto at) { return at(row) + at(row + 3); };
+            if (stream) streamRow(row, 0, n, sum);
+            else computeRow(row, 0, n, sum);
+            ASSERT_TRUE(sameValues(std::span(row, n), std::span(expected, n))) << n << (stream ? " streamed" : "");
+            ASSERT_EQ(row[n], n * n);
+        }
+}
+
+// Each order written out by hand, for a vector of outputs and for single ones.
+TEST(Sums, AddInTheOrderTheyName)
+{
+    Random random(1);
+    constexpr int n = 37;
+    float taps[n], samples[n + 20];
+    for (float& k : taps) k = random.value<float>(-1, 1);
+    for (float& x : samples) x = random.value<float>(-1, 1);
+
+    auto check = [&](const char* name, auto sum, auto expected) {
+        float result[17];
+        computeRow(result, 0, 17, [&](auto at) { return sum(Samples{at, AlongRow<float>{samples, 1}}); });
+        computeRow(result, 16, 17, [&](auto at) { return sum(Samples{at, AlongRow<float>{samples, 1}}); });
+        for (int x = 0; x < 17; ++x) ASSERT_EQ(result[x], expected(samples + x)) << name << ", output " << x;
+    };
+    const float* k = taps;
+    check(
+        "fused", [=](auto x) { return fused<1, 0, 2>(k, x); },
+        [&](const float* x) { return std::fma(k[2], x[2], std::fma(k[0], x[0], k[1] * x[1])); });
+    check(
+        "in threes", [=](auto x) { return inThrees(6, k, x); },
+        [&](const float* x) {
+            const float group = std::fma(k[1], x[1], std::fma(k[2], x[2], k[3] * x[3]));
+            return std::fma(k[5], x[5], std::fma(k[4], x[4], k[0] * x[0] + group));
+        });
+    check(
+        "in threes, one group", [=](auto x) { return inThrees(4, k, x); },
+        [&](const float* x) { return k[0] * x[0] + std::fma(k[1], x[1], std::fma(k[2], x[2], k[3] * x[3])); });
+    check(
+        "eight lanes", [=](auto x) { return inLanes<8, true, true>(17, k, x); },
+        [&](const float* x) {
+            float lane[8] = {};
+            for (int i = 0; i < 16; ++i) lane[i % 8] = std::fma(k[i], x[i], lane[i % 8]);
+            const float sum = ((lane[0] + lane[4]) + (lane[2] + lane[6])) + ((lane[1] + lane[5]) + (lane[3] + lane[7]));
+            return std::fma(k[16], x[16], sum);
+        });
+    check(
+        "thirty-two lanes", [=](auto x) { return inLanes<32, false, false>(n, k, x); },
+        [&](const float* x) {
+            float lane[8];
+            for (int j = 0; j < 8; ++j)
+                lane[j] = ((k[j] * x[j] + k[j + 8] * x[j + 8]) + k[j + 16] * x[j + 16]) + k[j + 24] * x[j + 24];
+            float sum = ((lane[0] + lane[4]) + (lane[2] + lane[6])) + ((lane[1] + lane[5]) + (lane[3] + lane[7]));
+            for (int i = 32; i < n; ++i) sum += k[i] * x[i];
+            return sum;
+        });
+}
+
+template<class T, int N>
+static void checkExactSum(int n, int16_t low, int16_t high)
+{
+    Random random(n);
+    int16_t taps[64];
+    T samples[64 + 20];
+    for (int16_t& k : taps) k = random.value<int16_t>(low, high);
+    for (T& x : samples) x = random.value<T>(std::numeric_limits<T>::max() - 9, std::numeric_limits<T>::max());
+    float result[17];
+    computeRow(result, 0, 17, [=, k = exactTaps<T, N>(taps, n), where = AlongRow<T>{samples, 1}](auto at) {
+        return exactSum(0, n, k, Samples{at, where});
+    });
+    for (int x = 0; x < 17; ++x) {
+        int64_t sum = 0;
+        for (int i = 0; i < n; ++i) sum += int64_t(taps[i]) * samples[x + i];
+        ASSERT_EQ(result[x], float(sum)) << n << " taps, output " << x;
+    }
+}
+
+TEST(Sums, IntegersAreExactHoweverLarge)
+{
+    checkExactSum<uint8_t, 3>(3, -9, 9);
+    checkExactSum<int16_t, 5>(5, -9, 9);
+    for (const int n : {1, 2, 7, 64}) {
+        checkExactSum<uint8_t, 0>(n, 32000, 32767);
+        checkExactSum<int16_t, 0>(n, 32000, 32767);
+        checkExactSum<int16_t, 0>(n, -32768, -32768);
+    }
+}
+
+template<int bytes>
+static void checkMoved()
+{
+    uint8_t row[64], up[32], down[32];
+    for (int i = 0; i < 64; ++i) row[i] = uint8_t(i);
+    const __m256i first = _mm256_loadu_si256((__m256i*)row), second = _mm256_loadu_si256((__m256i*)(row + 32));
+    _mm256_storeu_si256((__m256i*)up, movedUp<bytes>(second, first));
+    _mm256_storeu_si256((__m256i*)down, movedDown<bytes>(first, second));
+    for (int i = 0; i < 32; ++i) {
+        ASSERT_EQ(up[i], 32 + i - bytes);
+        ASSERT_EQ(down[i], i + bytes);
+    }
+}
+
+TEST(Scan, MovesARegisterAlongItsRow)
+{
+    checkMoved<1>();
+    checkMoved<16>();
+    checkMoved<20>();
+    checkMoved<32>();
+}
+
+TEST(Rounding, TheCallersModeComesBack)
+{
+    float x = 2.75f;
+    int rounded = 0;
+    const unsigned before = _mm_getcsr();
+    runWith(controlWith(_MM_ROUND_UP), [&] { rounded = _mm_cvtss_si32(_mm_set_ss(x - 0.5f)); });
+    EXPECT_EQ(rounded, 3);
+    EXPECT_EQ(_mm_getcsr(), before);
+}
+
+TEST(Arithmetic, ScalesWithTiesToEven)
+{
+    const int values[] = {4, 12, 20, 28, -4, -12, 2147483647};
+    const uint8_t bytes[] = {0, 2, 2, 4, 0, 0, 255};
+    const int16_t words[] = {0, 2, 2, 4, 0, -2, 32767};
+    for (int i = 0; i < 7; ++i) {
+        EXPECT_EQ(scaled<uint8_t>(values[i], 3), bytes[i]) << values[i];
+        EXPECT_EQ(scaled<int16_t>(values[i], 3), words[i]) << values[i];
+    }
+    EXPECT_EQ(scaled<int16_t>(3, -2), 12);
+    EXPECT_EQ(scaled<int16_t>(-3, -40), -32768);
+    EXPECT_EQ(scaled<int16_t>(2147483647, 31), 1);
+    EXPECT_EQ(scaled<int16_t>(2147483647, 32), 0);
+}
+
+TEST(Image, SizesThatDoNotFitAreRefused)
+{
+    int32_t size = 5;
+    EXPECT_EQ(answerSize(&size, rowBytes<float>(357913942, 3)), qorResultSizeOver32Bit);
+    EXPECT_EQ(size, 5);
+    EXPECT_EQ(answerSize(&size, 2147483647), qorResultOk);
+    EXPECT_EQ(size, 2147483647);
+}
