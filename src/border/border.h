@@ -4,6 +4,7 @@
 #include "frame/image.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 namespace qor {
@@ -129,11 +130,14 @@ void copyPixels(T* out, const T* row, ptrdiff_t from, ptrdiff_t to, ptrdiff_t n,
             } else if (pace == 0) {
                 for (ptrdiff_t k = 0; k < count; ++k)
                     for (int part = 0; part < Pixel::count; ++part) next[k].parts[part] = pixel.parts[part];
+            } else if constexpr (Pixel::count == 1) {
+                for (ptrdiff_t k = 0; k < count; ++k) next[k].parts[0] = first[-k].parts[0];
             } else {
-                for (ptrdiff_t k = 0; k < count; ++k) {
-                    if constexpr (Pixel::count == 1) next[k].parts[0] = first[-k].parts[0]; // many at a time
-                    else next[k] = first[-k];
-                }
+                // One store a pixel: what it writes beyond the pixel, the next one puts right.
+                next[0] = first[0];
+                for (ptrdiff_t k = 1; k < count - 1; ++k)
+                    std::memcpy(next + k, first - k, std::bit_ceil(sizeof(Pixel)));
+                next[count - 1] = first[1 - count];
             }
             next += count;
             i = end;
