@@ -155,7 +155,11 @@ Woven exactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<Sixt
         low = _mm256_add_epi32(low, _mm256_madd_epi16(_mm256_unpacklo_epi16(a, b), both));
         high = _mm256_add_epi32(high, _mm256_madd_epi16(_mm256_unpackhi_epi16(a, b), both));
     };
-    auto words = [&](ptrdiff_t i) { return sixteenWords(x.where(i) + x.at.x); };
+    auto words = [&](ptrdiff_t i) {
+        __m256i sixteen = sixteenWords(x.where(i) + x.at.x);
+        asm("" : "+x"(sixteen)); // read and widened once, not again for each half
+        return sixteen;
+    };
     ptrdiff_t i = from;
     for (; i + 1 < to; i += 2) add(words(i), words(i + 1), k.pair(i));
     if (i < to) add(words(i), words(i), k.single(i));
