@@ -7,6 +7,107 @@
 extern "C" {
 #endif
 
+/* Gaussian smoothing of 8u, 16u, 16s and 32f images with one or three channels. The kernel size is odd and at least 3.
+   A spec, built once by an initialiser in memory of the reported size, serves any number of runs at once; each of these
+   needs a buffer of its own. Source and destination may be the same image.
+
+   A border value points to one value for each channel; it is read for a constant border only. */
+
+/* With 64-bit sizes. */
+QorResult qoriFilterGaussianGetSpecSize_L(int32_t kernelSize, QorPixelType dataType, int32_t channels,
+                                          int64_t* specSize, int64_t* initBufferSize);
+QorResult qoriFilterGaussianGetBufferSize_L(QoriRegionSizeL roi, int32_t kernelSize, QorPixelType dataType,
+                                            QoriBorderWord border, int32_t channels, int64_t* bufferSize);
+QorResult qoriFilterGaussianInit_L(QoriRegionSizeL roi, int32_t kernelSize, float sigma, QoriBorderWord border,
+                                   QorPixelType dataType, int32_t channels, QoriFilterGaussianSpecL* spec,
+                                   uint8_t* initBuffer);
+
+QorResult qoriFilterGaussian_8u_C1R_L(const uint8_t* src, int64_t srcStep, uint8_t* dst, int64_t dstStep,
+                                      QoriRegionSizeL roi, QoriBorderWord border, const uint8_t* borderValue,
+                                      const QoriFilterGaussianSpecL* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_16u_C1R_L(const uint16_t* src, int64_t srcStep, uint16_t* dst, int64_t dstStep,
+                                       QoriRegionSizeL roi, QoriBorderWord border, const uint16_t* borderValue,
+                                       const QoriFilterGaussianSpecL* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_16s_C1R_L(const int16_t* src, int64_t srcStep, int16_t* dst, int64_t dstStep,
+                                       QoriRegionSizeL roi, QoriBorderWord border, const int16_t* borderValue,
+                                       const QoriFilterGaussianSpecL* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_32f_C1R_L(const float* src, int64_t srcStep, float* dst, int64_t dstStep,
+                                       QoriRegionSizeL roi, QoriBorderWord border, const float* borderValue,
+                                       const QoriFilterGaussianSpecL* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_8u_C3R_L(const uint8_t* src, int64_t srcStep, uint8_t* dst, int64_t dstStep,
+                                      QoriRegionSizeL roi, QoriBorderWord border, const uint8_t* borderValue,
+                                      const QoriFilterGaussianSpecL* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_16u_C3R_L(const uint16_t* src, int64_t srcStep, uint16_t* dst, int64_t dstStep,
+                                       QoriRegionSizeL roi, QoriBorderWord border, const uint16_t* borderValue,
+                                       const QoriFilterGaussianSpecL* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_16s_C3R_L(const int16_t* src, int64_t srcStep, int16_t* dst, int64_t dstStep,
+                                       QoriRegionSizeL roi, QoriBorderWord border, const int16_t* borderValue,
+                                       const QoriFilterGaussianSpecL* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_32f_C3R_L(const float* src, int64_t srcStep, float* dst, int64_t dstStep,
+                                       QoriRegionSizeL roi, QoriBorderWord border, const float* borderValue,
+                                       const QoriFilterGaussianSpecL* spec, uint8_t* buffer);
+
+/* With 32-bit sizes. The spec size of either query serves both initialisers; the buffer size of the second also serves
+   the runs. */
+QorResult qoriFilterGaussianGetSpecSize(int32_t kernelSize, QorPixelType dataType, int32_t channels, int32_t* specSize,
+                                        int32_t* initBufferSize);
+QorResult qoriFilterGaussianGetBufferSize(QoriRegionSize roi, int32_t kernelSize, QorPixelType dataType,
+                                          int32_t channels, int32_t* specSize, int32_t* bufferSize);
+QorResult qoriFilterGaussianInit(QoriRegionSize roi, int32_t kernelSize, float sigma, QoriBorderWord border,
+                                 QorPixelType dataType, int32_t channels, QoriFilterGaussianSpec* spec,
+                                 uint8_t* buffer);
+
+QorResult qoriFilterGaussian_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
+                                    QoriRegionSize roi, QoriBorderWord border, const uint8_t* borderValue,
+                                    const QoriFilterGaussianSpec* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_16u_C1R(const uint16_t* src, int32_t srcStep, uint16_t* dst, int32_t dstStep,
+                                     QoriRegionSize roi, QoriBorderWord border, const uint16_t* borderValue,
+                                     const QoriFilterGaussianSpec* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_16s_C1R(const int16_t* src, int32_t srcStep, int16_t* dst, int32_t dstStep,
+                                     QoriRegionSize roi, QoriBorderWord border, const int16_t* borderValue,
+                                     const QoriFilterGaussianSpec* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_32f_C1R(const float* src, int32_t srcStep, float* dst, int32_t dstStep, QoriRegionSize roi,
+                                     QoriBorderWord border, const float* borderValue,
+                                     const QoriFilterGaussianSpec* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_8u_C3R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
+                                    QoriRegionSize roi, QoriBorderWord border, const uint8_t* borderValue,
+                                    const QoriFilterGaussianSpec* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_16u_C3R(const uint16_t* src, int32_t srcStep, uint16_t* dst, int32_t dstStep,
+                                     QoriRegionSize roi, QoriBorderWord border, const uint16_t* borderValue,
+                                     const QoriFilterGaussianSpec* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_16s_C3R(const int16_t* src, int32_t srcStep, int16_t* dst, int32_t dstStep,
+                                     QoriRegionSize roi, QoriBorderWord border, const int16_t* borderValue,
+                                     const QoriFilterGaussianSpec* spec, uint8_t* buffer);
+QorResult qoriFilterGaussian_32f_C3R(const float* src, int32_t srcStep, float* dst, int32_t dstStep, QoriRegionSize roi,
+                                     QoriBorderWord border, const float* borderValue,
+                                     const QoriFilterGaussianSpec* spec, uint8_t* buffer);
+
+/* With the border that the spec was built for. */
+QorResult qoriFilterGaussianBorder_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
+                                          QoriRegionSize roi, uint8_t borderValue, const QoriFilterGaussianSpec* spec,
+                                          uint8_t* buffer);
+QorResult qoriFilterGaussianBorder_16u_C1R(const uint16_t* src, int32_t srcStep, uint16_t* dst, int32_t dstStep,
+                                           QoriRegionSize roi, uint16_t borderValue, const QoriFilterGaussianSpec* spec,
+                                           uint8_t* buffer);
+QorResult qoriFilterGaussianBorder_16s_C1R(const int16_t* src, int32_t srcStep, int16_t* dst, int32_t dstStep,
+                                           QoriRegionSize roi, int16_t borderValue, const QoriFilterGaussianSpec* spec,
+                                           uint8_t* buffer);
+QorResult qoriFilterGaussianBorder_32f_C1R(const float* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                           QoriRegionSize roi, float borderValue, const QoriFilterGaussianSpec* spec,
+                                           uint8_t* buffer);
+QorResult qoriFilterGaussianBorder_8u_C3R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
+                                          QoriRegionSize roi, const uint8_t* borderValue,
+                                          const QoriFilterGaussianSpec* spec, uint8_t* buffer);
+QorResult qoriFilterGaussianBorder_16u_C3R(const uint16_t* src, int32_t srcStep, uint16_t* dst, int32_t dstStep,
+                                           QoriRegionSize roi, const uint16_t* borderValue,
+                                           const QoriFilterGaussianSpec* spec, uint8_t* buffer);
+QorResult qoriFilterGaussianBorder_16s_C3R(const int16_t* src, int32_t srcStep, int16_t* dst, int32_t dstStep,
+                                           QoriRegionSize roi, const int16_t* borderValue,
+                                           const QoriFilterGaussianSpec* spec, uint8_t* buffer);
+QorResult qoriFilterGaussianBorder_32f_C3R(const float* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                           QoriRegionSize roi, const float* borderValue,
+                                           const QoriFilterGaussianSpec* spec, uint8_t* buffer);
+
 #ifdef __cplusplus
 }
 #endif
