@@ -7,6 +7,132 @@
 extern "C" {
 #endif
 
+/* Filters with a row kernel and a column kernel of the caller's own, for images with one, three or four channels.
+
+   Each tap weighs the pixel at its place in the window; the taps are not reversed. A kernel of n taps reaches
+   (n - 1) / 2 pixels to the left or up, and the rest to the right or down. The kernels are 16-bit taps with a divisor
+   for 8u and 16s images, and floats for 16u and 32f images. Each of the two passes divides by the divisor.
+
+   A spec, built once by an initialiser in memory of the reported size, must stay where it was built. It serves any
+   number of runs at once; each of these needs a buffer of its own. Source and destination of one type may be the same
+   image. */
+
+/* `tapsType` is qorPixel16s or qorPixel32f. */
+QorResult qoriFilterSeparableGetSpecSize(QoriRegionSize kernelSize, QorPixelType tapsType, int32_t channels,
+                                         int32_t* specSize);
+QorResult qoriFilterSeparableGetBufferSize(QoriRegionSize roi, QoriRegionSize kernelSize, QorPixelType dataType,
+                                           QorPixelType tapsType, int32_t channels, int32_t* bufferSize);
+
+/* The divisor is not 0. `reserved` is any number. */
+QorResult qoriFilterSeparableInit_16s(const int16_t* rowKernel, const int16_t* columnKernel, QoriRegionSize kernelSize,
+                                      int32_t divisor, int32_t reserved, QorPixelType dataType, int32_t channels,
+                                      QoriFilterSeparableSpec* spec);
+QorResult qoriFilterSeparableInit_32f(const float* rowKernel, const float* columnKernel, QoriRegionSize kernelSize,
+                                      QorPixelType dataType, int32_t channels, QoriFilterSeparableSpec* spec);
+
+/* With three and four channels, `borderValue` points to a value for each of them, and is never null. */
+QorResult qoriFilterSeparable_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
+                                     QoriRegionSize roi, QoriBorderWord border, uint8_t borderValue,
+                                     const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_8u_C3R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
+                                     QoriRegionSize roi, QoriBorderWord border, const uint8_t* borderValue,
+                                     const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_8u_C4R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
+                                     QoriRegionSize roi, QoriBorderWord border, const uint8_t* borderValue,
+                                     const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_8u16s_C1R(const uint8_t* src, int32_t srcStep, int16_t* dst, int32_t dstStep,
+                                        QoriRegionSize roi, QoriBorderWord border, uint8_t borderValue,
+                                        const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_8u16s_C3R(const uint8_t* src, int32_t srcStep, int16_t* dst, int32_t dstStep,
+                                        QoriRegionSize roi, QoriBorderWord border, const uint8_t* borderValue,
+                                        const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_8u16s_C4R(const uint8_t* src, int32_t srcStep, int16_t* dst, int32_t dstStep,
+                                        QoriRegionSize roi, QoriBorderWord border, const uint8_t* borderValue,
+                                        const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_16s_C1R(const int16_t* src, int32_t srcStep, int16_t* dst, int32_t dstStep,
+                                      QoriRegionSize roi, QoriBorderWord border, int16_t borderValue,
+                                      const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_16s_C3R(const int16_t* src, int32_t srcStep, int16_t* dst, int32_t dstStep,
+                                      QoriRegionSize roi, QoriBorderWord border, const int16_t* borderValue,
+                                      const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_16s_C4R(const int16_t* src, int32_t srcStep, int16_t* dst, int32_t dstStep,
+                                      QoriRegionSize roi, QoriBorderWord border, const int16_t* borderValue,
+                                      const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_16u_C1R(const uint16_t* src, int32_t srcStep, uint16_t* dst, int32_t dstStep,
+                                      QoriRegionSize roi, QoriBorderWord border, uint16_t borderValue,
+                                      const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_16u_C3R(const uint16_t* src, int32_t srcStep, uint16_t* dst, int32_t dstStep,
+                                      QoriRegionSize roi, QoriBorderWord border, const uint16_t* borderValue,
+                                      const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_16u_C4R(const uint16_t* src, int32_t srcStep, uint16_t* dst, int32_t dstStep,
+                                      QoriRegionSize roi, QoriBorderWord border, const uint16_t* borderValue,
+                                      const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_32f_C1R(const float* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                      QoriRegionSize roi, QoriBorderWord border, float borderValue,
+                                      const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_32f_C3R(const float* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                      QoriRegionSize roi, QoriBorderWord border, const float* borderValue,
+                                      const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_32f_C4R(const float* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                      QoriRegionSize roi, QoriBorderWord border, const float* borderValue,
+                                      const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+
+/* With 64-bit sizes. */
+QorResult qoriFilterSeparableGetSpecSize_L(QoriRegionSize kernelSize, QorPixelType tapsType, int32_t channels,
+                                           int32_t* specSize);
+QorResult qoriFilterSeparableGetBufferSize_L(QoriRegionSizeL roi, QoriRegionSize kernelSize, QorPixelType dataType,
+                                             QorPixelType tapsType, int32_t channels, int64_t* bufferSize);
+QorResult qoriFilterSeparableInit_16s_L(const int16_t* rowKernel, const int16_t* columnKernel,
+                                        QoriRegionSize kernelSize, int32_t divisor, int32_t reserved,
+                                        QorPixelType dataType, int32_t channels, QoriFilterSeparableSpec* spec);
+QorResult qoriFilterSeparableInit_32f_L(const float* rowKernel, const float* columnKernel, QoriRegionSize kernelSize,
+                                        QorPixelType dataType, int32_t channels, QoriFilterSeparableSpec* spec);
+QorResult qoriFilterSeparable_8u_C1R_L(const uint8_t* src, int64_t srcStep, uint8_t* dst, int64_t dstStep,
+                                       QoriRegionSizeL roi, QoriBorderWord border, uint8_t borderValue,
+                                       const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_8u_C3R_L(const uint8_t* src, int64_t srcStep, uint8_t* dst, int64_t dstStep,
+                                       QoriRegionSizeL roi, QoriBorderWord border, const uint8_t* borderValue,
+                                       const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_8u_C4R_L(const uint8_t* src, int64_t srcStep, uint8_t* dst, int64_t dstStep,
+                                       QoriRegionSizeL roi, QoriBorderWord border, const uint8_t* borderValue,
+                                       const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_8u16s_C1R_L(const uint8_t* src, int64_t srcStep, int16_t* dst, int64_t dstStep,
+                                          QoriRegionSizeL roi, QoriBorderWord border, uint8_t borderValue,
+                                          const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_8u16s_C3R_L(const uint8_t* src, int64_t srcStep, int16_t* dst, int64_t dstStep,
+                                          QoriRegionSizeL roi, QoriBorderWord border, const uint8_t* borderValue,
+                                          const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_8u16s_C4R_L(const uint8_t* src, int64_t srcStep, int16_t* dst, int64_t dstStep,
+                                          QoriRegionSizeL roi, QoriBorderWord border, const uint8_t* borderValue,
+                                          const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_16s_C1R_L(const int16_t* src, int64_t srcStep, int16_t* dst, int64_t dstStep,
+                                        QoriRegionSizeL roi, QoriBorderWord border, int16_t borderValue,
+                                        const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_16s_C3R_L(const int16_t* src, int64_t srcStep, int16_t* dst, int64_t dstStep,
+                                        QoriRegionSizeL roi, QoriBorderWord border, const int16_t* borderValue,
+                                        const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_16s_C4R_L(const int16_t* src, int64_t srcStep, int16_t* dst, int64_t dstStep,
+                                        QoriRegionSizeL roi, QoriBorderWord border, const int16_t* borderValue,
+                                        const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_16u_C1R_L(const uint16_t* src, int64_t srcStep, uint16_t* dst, int64_t dstStep,
+                                        QoriRegionSizeL roi, QoriBorderWord border, uint16_t borderValue,
+                                        const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_16u_C3R_L(const uint16_t* src, int64_t srcStep, uint16_t* dst, int64_t dstStep,
+                                        QoriRegionSizeL roi, QoriBorderWord border, const uint16_t* borderValue,
+                                        const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_16u_C4R_L(const uint16_t* src, int64_t srcStep, uint16_t* dst, int64_t dstStep,
+                                        QoriRegionSizeL roi, QoriBorderWord border, const uint16_t* borderValue,
+                                        const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_32f_C1R_L(const float* src, int64_t srcStep, float* dst, int64_t dstStep,
+                                        QoriRegionSizeL roi, QoriBorderWord border, float borderValue,
+                                        const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_32f_C3R_L(const float* src, int64_t srcStep, float* dst, int64_t dstStep,
+                                        QoriRegionSizeL roi, QoriBorderWord border, const float* borderValue,
+                                        const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+QorResult qoriFilterSeparable_32f_C4R_L(const float* src, int64_t srcStep, float* dst, int64_t dstStep,
+                                        QoriRegionSizeL roi, QoriBorderWord border, const float* borderValue,
+                                        const QoriFilterSeparableSpec* spec, uint8_t* buffer);
+
 #ifdef __cplusplus
 }
 #endif

@@ -1,0 +1,504 @@
+// The general separable filter: a row kernel and a column kernel of the caller's own.
+//
+// Each source row is filtered along itself into a ring of floats, from which the output rows are formed. A float sum
+// depends on the order of its additions, and here this order depends on the pixel type, the channels, the number of
+// taps and the place in the row. `filterRow` and `filterColumns` are the tables of the orders.
+
+#include "qorcv/separable.h"
+
+#include "filters/ring.h"
+#include "frame/cache.h"
+#include "frame/entry.h"
+#include "frame/rounding.h"
+#include "frame/sums.h"
+
+#include <initializer_list>
+#include <numeric>
+
+namespace qor {
+namespace {
+
+// Terms in their order, and the second one before the first.
+template<class Taps, class X>
+auto inTurn(ptrdiff_t n, const Taps& k, X x)
+{
+    return addFused(k[0] * x(0), 1, n, k, x);
+}
+template<class Taps, class X>
+auto fromSecond(ptrdiff_t n, const Taps& k, X x)
+{
+    return addFused(fma(k[0], x(0), k[1] * x(1)), 2, n, k, x);
+}
+
+// Adds whole blocks of terms, from term i on, to eight partial sums, which are then joined. The first partial sum
+// starts with what was added before.
+template<int size, class V, class Add>
+V addBlocks(V start, ptrdiff_t& i, ptrdiff_t n, Add add)
+{
+    if (n - i < size) return start;
+    V partial[8] = {start, 0, 0, 0, 0, 0, 0, 0};
+    for (; n - i >= size; i += size)
+        for (int j = 0; j < 8; ++j) partial[j] = add(partial[j], i + j);
+    for (int j = 0; j < 4; ++j) partial[j] = partial[j] + partial[j + 4];
+    return (partial[0] + partial[2]) + (partial[1] + partial[3]);
+}
+
+// Blocks of sixteen terms, then one of eight; the rest one by one.
+template<class Taps, class X>
+auto inBlocks(ptrdiff_t n, const Taps& k, X x)
+{
+    using V = decltype(x(0));
+    ptrdiff_t i = 0;
+    V sum = addBlocks<16, V>(0, i, n, [&](V s, ptrdiff_t j) { return s + fma(k[j], x(j), k[j + 8] * x(j + 8)); });
+    sum = addBlocks<8, V>(sum, i, n, [&](V s, ptrdiff_t j) { return fma(k[j], x(j), s); });
+    return addRounded(sum, i, n, k, x);
+}
+
+// Sixteen values of which the first eight are from a and the others from b; a single value is from b.
+inline float joined(float, float b) { return b; }
+inline Wide joined(Wide a, Wide b) { return {a.low, b.high}; }
+
+// Like `inThrees`, but in the first six of each eight pixels a group starts with its middle term. The values belong to
+// four-channel pixels, and `place` is that of the first one among them.
+template<class Taps, class X>
+auto inThreesFromMiddle(ptrdiff_t n, const Taps& k, X x, ptrdiff_t place)
+{
+    using V = decltype(x(0));
+    const ptrdiff_t last = place % 32 + ptrdiff_t(sizeof(V) / sizeof(float)) - 1;
+    const ptrdiff_t start = last < 24 ? 1 : 2;
+    V sum = k[0] * x(0);
+    ptrdiff_t i = 1;
+    for (; i + 3 <= n; i += 3) {
+        auto tap = [&](ptrdiff_t a, ptrdiff_t b) { return joined(V(k[i + a]), V(k[i + b])); };
+        auto sample = [&](ptrdiff_t a, ptrdiff_t b) { return joined(x(i + a), x(i + b)); };
+        const V group = fma(tap(2, 3 - start), sample(2, 3 - start), tap(1, start) * sample(1, start));
+        sum = sum + fma(k[i], x(i), group);
+    }
+    return addFused(sum, i, n, k, x);
+}
+
+// Pairs of products are added as integers, and join the sum two at a time; the last one to four terms follow one by
+// one.
+template<class Taps, class X>
+auto inPairs(ptrdiff_t n, const Taps& k, X x)
+{
+    decltype(exactSum(0, 1, k, x)) sum = 0;
+    ptrdiff_t i = 0;
+    for (; n - i > 4; i += 4) sum = sum + (exactSum(i, i + 2, k, x) + exactSum(i + 2, i + 4, k, x));
+    for (; i < n; ++i) sum = sum + exactSum(i, i + 1, k, x);
+    return sum;
+}
+
+inline bool isOdd(One at) { return at.x & 1; }
+inline Choice<Order::woven> isOdd(SixteenFrom at)
+{
+    const __m256 odd = _mm256_castsi256_ps(_mm256_set1_epi64x(at.x & 1 ? 0xFFFFFFFF : -0x100000000));
+    return {odd, odd};
+}
+
+// Three terms whose middle one lies in the row where `at` says. The pair of products that starts at an even place of
+// the row is added as integers.
+template<class Taps, class X>
+auto withEvenPair(const Taps& k, X x)
+{
+    return choose(isOdd(x.at), exactSum(0, 2, k, x) + exactSum(2, 3, k, x),
+                  exactSum(0, 1, k, x) + exactSum(1, 3, k, x));
+}
+
+// The kernels of 8u and 16s images are 16-bit integers with a divisor, those of the others floats.
+template<class T>
+constexpr bool wholeTaps = std::is_same_v<T, uint8_t> || std::is_same_v<T, int16_t>;
+template<class T>
+using TapOf = std::conditional_t<wholeTaps<T>, int16_t, float>;
+
+template<class T>
+struct RowKernel
+{
+    ptrdiff_t count;
+    const TapOf<T>* taps;
+    bool narrow;                  // no sum of products that is formed in integers leaves 32 bits
+    const float *plain, *divided; // the taps as floats
+    float factor;                 // 1 / divisor
+};
+
+// Filters row y of the source along itself. `inside` are the pixels whose windows lie in the row; the first of them are
+// often summed in another order than the rest.
+template<class S, int channels, int N>
+void filterRow(const WindowRows<S>& rows, const RowKernel<S>& kernel, ptrdiff_t y, float* out)
+{
+    const ptrdiff_t n = N > 0 ? N : kernel.count, width = rows.image.width, begin = rows.before;
+    const ptrdiff_t inside = std::max<ptrdiff_t>(0, width - n + 1), eights = std::max<ptrdiff_t>(0, inside - 1) / 8 * 8;
+    const ptrdiff_t sixteens = inside / 16 * 16;
+    const auto k = held<N>(kernel.plain), t = held<N>(kernel.divided);
+    const auto whole = [&] {
+        if constexpr (wholeTaps<S>) return ExactTaps<N>{held<N>(kernel.taps), kernel.narrow};
+        else return 0;
+    }();
+    auto divided = [f = kernel.factor](auto sum) {
+        if constexpr (wholeTaps<S>) return f * sum;
+        else return sum;
+    };
+
+    sumRow(rows, y, out, [&](auto run) {
+        ptrdiff_t done = 0;
+        auto upTo = [&](ptrdiff_t end, const auto& sum) {
+            run(done * channels, end * channels, sum);
+            done = end;
+        };
+        auto first = [&](ptrdiff_t pixels, const auto& sum, const auto& others) {
+            upTo(begin, others);
+            upTo(begin + pixels, sum);
+            upTo(width, others);
+        };
+
+        if constexpr (std::is_same_v<S, uint8_t>) {
+            auto exact = [=](auto x) { return divided(exactSum(0, n, whole, x)); };
+            if constexpr (channels == 1) upTo(width, exact);
+            else if constexpr (N > 0)
+                first(
+                    eights, [=](auto x) { return inTurn(n, t, x); }, exact);
+            else if constexpr (channels == 3)
+                first(
+                    eights, [=](auto x) { return inThrees(n, t, x); }, exact);
+            else
+                first(
+                    eights, [=](auto x) { return inThreesFromMiddle(n, t, x, x.at.x - 4 * begin); }, exact);
+        } else if constexpr (std::is_same_v<S, int16_t> && channels == 1) {
+            auto pairs = [=](auto x) { return divided(inPairs(n, whole, x)); };
+            if constexpr (N == 3) {
+                auto others = [=, f = kernel.factor](auto x) { return fma(f, fused<2, 1>(k, x), k[0] * (f * x(0))); };
+                if (width > 16)
+                    first(
+                        inside, [=](auto x) { return divided(withEvenPair(whole, x)); }, others);
+                else
+                    first(
+                        inside / 4 * 4, [=](auto x) { return divided(fromSecond(n, k, x)); }, others);
+            } else if constexpr (N == 5) {
+                auto ends = [=](auto x) {
+                    return divided(fma(k[4], x(4), (k[0] * x(0) + k[2] * x(2)) + (k[1] * x(1) + k[3] * x(3))));
+                };
+                upTo(begin, ends);
+                upTo(begin + sixteens, pairs);
+                upTo(begin + inside,
+                     [=](auto x) { return divided(fma(k[4], x(4), fused<2, 1>(k, x) + fused<3, 0>(k, x))); });
+                upTo(width, ends);
+            } else {
+                auto others = [=](auto x) { return divided(inLanes<16, true, false>(n, k, x)); };
+                upTo(begin, others);
+                upTo(begin + sixteens, pairs);
+                upTo(begin + inside / 2 * 2, [=](auto x) { return divided(inLanes<8, true, true>(n, k, x)); });
+                upTo(width, others);
+            }
+        } else if constexpr (channels == 1) {
+            auto second = [=](auto x) { return fromSecond(n, k, x); };
+            if constexpr (N == 3) upTo(width, second);
+            else if constexpr (N == 5)
+                first(
+                    eights, [=](auto x) { return fused<4, 3, 2, 1, 0>(k, x); }, second);
+            else
+                first(
+                    eights, [=](auto x) { return addRounded(0, 0, n, k, x); },
+                    [=](auto x) { return inLanes<16, true, false>(n, k, x); });
+        } else if constexpr (channels == 4) {
+            constexpr bool fuse = !std::is_same_v<S, int16_t>;
+            upTo(width, [=](auto x) { return divided(inLanes<8, fuse, fuse>(n, k, x)); });
+        } else if constexpr (N > 0) {
+            auto second = [=](auto x) { return divided(fromSecond(n, k, x)); };
+            const bool four = N == 3 && inside - eights > 4;
+            if constexpr (std::is_same_v<S, float>) upTo(width, second);
+            else
+                first(
+                    eights + 4 * four, [=](auto x) { return inTurn(n, t, x); }, second);
+        } else {
+            first(
+                eights, [=](auto x) { return inThrees(n, t, x); },
+                [=](auto x) {
+                    if constexpr (std::is_same_v<S, float>) return inBlocks(n, k, x);
+                    else return divided(inLanes<8, true, true>(n, k, x));
+                });
+        }
+    });
+}
+
+template<class T>
+struct ColumnKernel
+{
+    ptrdiff_t count;
+    const TapOf<T>* taps;
+    float factor;         // 1 / divisor
+    const float* divided; // the taps as floats, as many of them as the buffer has room for
+    ptrdiff_t room;
+};
+
+// Taps that are divided when they are needed.
+struct DividedTaps
+{
+    const int16_t* taps;
+    float factor;
+    float operator[](ptrdiff_t i) const { return taps[i] * factor; }
+};
+
+// Forms an output row from those in the window.
+template<class D, int N>
+void filterColumns(const Output& output, const ColumnKernel<D>& kernel, const float* const* window, D* out,
+                   ptrdiff_t values)
+{
+    const ptrdiff_t n = N > 0 ? N : kernel.count;
+    output.compute(out, 0, values, [=, k = held<N>(kernel.divided), where = downColumns<N>(window)](auto at) {
+        const Samples x{at, where};
+        if constexpr (N > 0) return std::is_same_v<D, float> ? fromSecond(n, k, x) : inTurn(n, k, x);
+        else if constexpr (wholeTaps<D>)
+            return addFused(inTurn(kernel.room, k, x), kernel.room, n, DividedTaps{kernel.taps, kernel.factor}, x);
+        else return addRounded(k[0] * x(0), 1, n, k, x);
+    });
+}
+
+// The start of the caller's spec; the taps lie behind it. The pointers to taps of the other kind are null.
+struct Spec
+{
+    uint32_t tapsKind;
+    int32_t kernelWidth, kernelHeight, divisor, reserved;
+    const int16_t* rowTaps16s;
+    const float* rowTaps32f;
+    const int16_t* columnTaps16s;
+    const float* columnTaps32f;
+    int32_t channels;
+};
+enum TapsKind : uint32_t { taps16s, taps32f };
+
+// The sum of the row taps, which makes a constant row from its pixel.
+template<class T, int channels>
+float tapSum(const RowKernel<T>& kernel)
+{
+    const ptrdiff_t n = kernel.count;
+    if constexpr (wholeTaps<T>) {
+        return float(std::accumulate(kernel.taps, kernel.taps + n, int64_t(0)));
+    } else {
+        const float* k = kernel.taps;
+        auto one = [](ptrdiff_t) { return 1.0f; };
+        if constexpr (channels == 1) return inLanes<16, true, false>(n, k, one);
+        ptrdiff_t i = 0;
+        const float sum = addBlocks<16, float>(0, i, n, [=](float s, ptrdiff_t j) { return s + (k[j + 8] + k[j]); });
+        return addRounded(sum, i, n, k, one);
+    }
+}
+
+template<class S, class D, int channels>
+void filter(const Image<const S>& src, const Image<D>& dst, const Border& border, const S* value, const Spec& spec,
+            uint8_t* buffer)
+{
+    const ptrdiff_t kw = spec.kernelWidth, kh = spec.kernelHeight, values = dst.values();
+    const float factor = 1.0f / float(spec.divisor);
+    Workspace memory(buffer);
+    const float** window = memory.take<const float*>(kh);
+    const Ring<float> ring{memory.take<float>(kh * values, 32), values, kh, window};
+
+    RowKernel<S> row;
+    ColumnKernel<D> column;
+    if constexpr (wholeTaps<S>) {
+        auto floats = [&](const int16_t* taps, ptrdiff_t n, float factor) {
+            return std::transform(taps, taps + n, memory.take<float>(n), [=](int16_t tap) { return tap * factor; }) - n;
+        };
+        const int16_t *across = spec.rowTaps16s, *down = spec.columnTaps16s;
+        bool narrow = true;
+        if constexpr (sizeof(S) == 1) narrow = exactTaps<S, 0>(across, kw).narrow;
+        else
+            for (ptrdiff_t i = 1; i < kw; ++i) narrow &= exactTaps<S, 0>(across + i - 1, 2).narrow;
+        const ptrdiff_t room = kw > 1 ? kh : std::min<ptrdiff_t>(kh, 48);
+        row = {kw, across, narrow, floats(across, kw, 1), floats(across, kw, factor), factor};
+        column = {kh, down, factor, floats(down, room, factor), room};
+    } else {
+        row = {kw, spec.rowTaps32f, false, spec.rowTaps32f, spec.rowTaps32f, 1};
+        column = {kh, spec.columnTaps32f, 1, spec.columnTaps32f, kh};
+    }
+
+    const ptrdiff_t before = (kw - 1) / 2, after = kw - 1 - before;
+    Ends ends = border.columns, rowEnds = border.rows;
+    ends.low = std::min(ends.low, before);
+    ends.high = std::min(ends.high, after);
+    rowEnds.mirrorInside = true;
+    const WindowRows<S> rows{src, ends, value, before, after, memory.take<S>(3 * (kw - 1) * channels)};
+
+    float constant[channels];
+    const float sum = tapSum<S, channels>(row);
+    for (int c = 0; c < channels; ++c) constant[c] = value[c] * sum / float(spec.divisor);
+
+    const Output output(dst);
+    auto along = kw == 3 ? filterRow<S, channels, 3> : kw == 5 ? filterRow<S, channels, 5> : filterRow<S, channels, 0>;
+    auto down = kh == 3 ? filterColumns<D, 3> : kh == 5 ? filterColumns<D, 5> : filterColumns<D, 0>;
+    filterRows(
+        ring, dst.height, (kh - 1) / 2, rowEnds,
+        [&](ptrdiff_t y, float* out) {
+            if (y == madeUp) copyPixels<float>(out, nullptr, 0, dst.width, 0, channels, {Edge::constant}, constant);
+            else along(rows, row, y, out);
+        },
+        [&](ptrdiff_t y, const float* const* window) { down(output, column, window, dst.row(y), values); });
+}
+
+// Runs `work` with the exception of denormal numbers masked. The caller's control word comes back, and with it the
+// flags as they were, unless he masks this exception himself and none occurred: then he keeps the flags that the work
+// raised.
+template<class Work>
+void withDenormals(const Work& work)
+{
+    const unsigned callers = _mm_getcsr(), left = runWith(callers | _MM_MASK_DENORM, work);
+    if (((left ^ callers) & (_MM_MASK_DENORM | _MM_EXCEPT_DENORM)) == 0) _mm_setcsr(left);
+}
+
+template<class S, int channels>
+using BorderValue = std::conditional_t<channels == 1, S, const S*>;
+
+template<class S, class D, int channels>
+QorResult run(const S* src, int64_t srcStep, D* dst, int64_t dstStep, QoriRegionSizeL roi, QoriBorderWord border,
+              BorderValue<S, channels> borderValue, const QoriFilterSeparableSpec* spec, uint8_t* buffer)
+{
+    if (!src || !dst || !buffer || !spec) return qorResultNullPointer;
+    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
+    const S* value;
+    if constexpr (channels == 1) value = &borderValue;
+    else value = borderValue;
+    if (!value) return qorResultNullPointer;
+    if (srcStep < rowBytes<S>(roi.width, channels)) return qorResultStepTooSmall;
+    if (dstStep < rowBytes<D>(roi.width, channels)) return qorResultStepTooSmall;
+    if (srcStep % sizeof(S) || dstStep % sizeof(D)) return qorResultStepMisaligned;
+    if (!Border::accepts(border)) return qorResultBorderUnsupported;
+    Spec header;
+    std::memcpy(&header, spec, sizeof header);
+    if (header.tapsKind != (wholeTaps<S> ? taps16s : taps32f)) return qorResultSpecMismatch;
+
+    const Image<const S> from{src, srcStep, roi.width, roi.height, channels};
+    const Image<D> to{dst, dstStep, roi.width, roi.height, channels};
+    withDenormals([&] { filter<S, D, channels>(from, to, Border(border), value, header, buffer); });
+    return qorResultOk;
+}
+
+template<class S, class D, int channels>
+QorResult run32(const S* src, int32_t srcStep, D* dst, int32_t dstStep, QoriRegionSize roi, QoriBorderWord border,
+                BorderValue<S, channels> borderValue, const QoriFilterSeparableSpec* spec, uint8_t* buffer)
+{
+    return run<S, D, channels>(src, srcStep, dst, dstStep, {roi.width, roi.height}, border, borderValue, spec, buffer);
+}
+
+bool isOneOf(int32_t value, std::initializer_list<int32_t> choices)
+{
+    return std::find(choices.begin(), choices.end(), value) != choices.end();
+}
+
+QorResult specSize(QoriRegionSize kernel, QorPixelType tapsType, int32_t channels, int32_t* size)
+{
+    if (kernel.width < 1 || kernel.height < 1) return qorResultBadSize;
+    if (!size) return qorResultNullPointer;
+    if (!isOneOf(tapsType, {qorPixel16s, qorPixel32f})) return qorResultDataTypeUnsupported;
+    if (!isOneOf(channels, {1, 3, 4})) return qorResultChannelsUnsupported;
+    const Bytes taps = Bytes(kernel.width) + kernel.height;
+    return answerSize(size, (tapsType == qorPixel16s ? 4 : 8) * taps * channels + 127);
+}
+QorResult specSize32(QoriRegionSize kernel, QorPixelType tapsType, int32_t channels, int32_t* size)
+{
+    return size ? specSize(kernel, tapsType, channels, size) : qorResultNullPointer;
+}
+
+template<class Int>
+QorResult bufferSize(QoriRegionSizeL roi, QoriRegionSize kernel, QorPixelType dataType, QorPixelType tapsType,
+                     int32_t channels, Int* size)
+{
+    if (roi.width < 1 || roi.height < 1 || kernel.width < 1 || kernel.height < 1) return qorResultBadSize;
+    if (!size) return qorResultNullPointer;
+    if (!isOneOf(dataType, {qorPixel8u, qorPixel16u, qorPixel16s, qorPixel32f})) return qorResultDataTypeUnsupported;
+    if (!isOneOf(tapsType, {qorPixel16s, qorPixel32f})) return qorResultDataTypeUnsupported;
+    if (!isOneOf(channels, {1, 3, 4})) return qorResultChannelsUnsupported;
+    const Bytes kw = kernel.width, kh = kernel.height, tapBytes = tapsType == qorPixel16s ? 2 : 4;
+    return answerSize(size, 256 * kw + 8 * kh + 4 * channels * (tapBytes * kw + (roi.width + kw - 1) * kh));
+}
+QorResult bufferSize32(QoriRegionSize roi, QoriRegionSize kernel, QorPixelType dataType, QorPixelType tapsType,
+                       int32_t channels, int32_t* size)
+{
+    if (!size) return qorResultNullPointer;
+    return bufferSize<int32_t>({roi.width, roi.height}, kernel, dataType, tapsType, channels, size);
+}
+
+template<class Tap>
+QorResult init(const Tap* row, const Tap* column, QoriRegionSize kernel, int32_t divisor, int32_t reserved,
+               QorPixelType dataType, std::initializer_list<int32_t> dataTypes, int32_t channels,
+               QoriFilterSeparableSpec* spec)
+{
+    if (!row || !column || !spec) return qorResultNullPointer;
+    if (kernel.width < 1 || kernel.height < 1) return qorResultBadSize;
+    if (!isOneOf(dataType, dataTypes)) return qorResultDataTypeUnsupported;
+    if (!isOneOf(channels, {1, 3, 4})) return qorResultChannelsUnsupported;
+    if (divisor == 0) return qorResultZeroDivisor;
+
+    const ptrdiff_t kw = kernel.width, kh = kernel.height;
+    Tap* const taps = Workspace(reinterpret_cast<char*>(spec) + sizeof(Spec)).take<Tap>(kw + kh, 32);
+    std::copy_n(column, kh, std::copy_n(row, kw, taps));
+    Spec header{};
+    header.kernelWidth = kernel.width;
+    header.kernelHeight = kernel.height;
+    header.divisor = divisor;
+    header.reserved = reserved;
+    header.channels = channels;
+    if constexpr (std::is_same_v<Tap, float>) {
+        header.tapsKind = taps32f;
+        header.rowTaps32f = taps;
+        header.columnTaps32f = taps + kw;
+    } else {
+        header.tapsKind = taps16s;
+        header.rowTaps16s = taps;
+        header.columnTaps16s = taps + kw;
+    }
+    std::memcpy(spec, &header, sizeof header);
+    return qorResultOk;
+}
+QorResult init16s(const int16_t* row, const int16_t* column, QoriRegionSize kernel, int32_t divisor, int32_t reserved,
+                  QorPixelType dataType, int32_t channels, QoriFilterSeparableSpec* spec)
+{
+    return init(row, column, kernel, divisor, reserved, dataType, {qorPixel8u, qorPixel16s}, channels, spec);
+}
+QorResult init32f(const float* row, const float* column, QoriRegionSize kernel, QorPixelType dataType, int32_t channels,
+                  QoriFilterSeparableSpec* spec)
+{
+    return init(row, column, kernel, 1, 0, dataType, {qorPixel8u, qorPixel16u, qorPixel32f}, channels, spec);
+}
+
+} // namespace
+} // namespace qor
+
+ENTRY(qoriFilterSeparableGetSpecSize, qor::specSize32)
+ENTRY(qoriFilterSeparableGetSpecSize_L, qor::specSize)
+ENTRY(qoriFilterSeparableGetBufferSize, qor::bufferSize32)
+ENTRY(qoriFilterSeparableGetBufferSize_L, qor::bufferSize<int64_t>)
+ENTRY(qoriFilterSeparableInit_16s, qor::init16s)
+ENTRY(qoriFilterSeparableInit_16s_L, qor::init16s)
+ENTRY(qoriFilterSeparableInit_32f, qor::init32f)
+ENTRY(qoriFilterSeparableInit_32f_L, qor::init32f)
+
+ENTRY(qoriFilterSeparable_8u_C1R, qor::run32<uint8_t, uint8_t, 1>)
+ENTRY(qoriFilterSeparable_8u_C1R_L, qor::run<uint8_t, uint8_t, 1>)
+ENTRY(qoriFilterSeparable_8u_C3R, qor::run32<uint8_t, uint8_t, 3>)
+ENTRY(qoriFilterSeparable_8u_C3R_L, qor::run<uint8_t, uint8_t, 3>)
+ENTRY(qoriFilterSeparable_8u_C4R, qor::run32<uint8_t, uint8_t, 4>)
+ENTRY(qoriFilterSeparable_8u_C4R_L, qor::run<uint8_t, uint8_t, 4>)
+ENTRY(qoriFilterSeparable_8u16s_C1R, qor::run32<uint8_t, int16_t, 1>)
+ENTRY(qoriFilterSeparable_8u16s_C1R_L, qor::run<uint8_t, int16_t, 1>)
+ENTRY(qoriFilterSeparable_8u16s_C3R, qor::run32<uint8_t, int16_t, 3>)
+ENTRY(qoriFilterSeparable_8u16s_C3R_L, qor::run<uint8_t, int16_t, 3>)
+ENTRY(qoriFilterSeparable_8u16s_C4R, qor::run32<uint8_t, int16_t, 4>)
+ENTRY(qoriFilterSeparable_8u16s_C4R_L, qor::run<uint8_t, int16_t, 4>)
+ENTRY(qoriFilterSeparable_16s_C1R, qor::run32<int16_t, int16_t, 1>)
+ENTRY(qoriFilterSeparable_16s_C1R_L, qor::run<int16_t, int16_t, 1>)
+ENTRY(qoriFilterSeparable_16s_C3R, qor::run32<int16_t, int16_t, 3>)
+ENTRY(qoriFilterSeparable_16s_C3R_L, qor::run<int16_t, int16_t, 3>)
+ENTRY(qoriFilterSeparable_16s_C4R, qor::run32<int16_t, int16_t, 4>)
+ENTRY(qoriFilterSeparable_16s_C4R_L, qor::run<int16_t, int16_t, 4>)
+ENTRY(qoriFilterSeparable_16u_C1R, qor::run32<uint16_t, uint16_t, 1>)
+ENTRY(qoriFilterSeparable_16u_C1R_L, qor::run<uint16_t, uint16_t, 1>)
+ENTRY(qoriFilterSeparable_16u_C3R, qor::run32<uint16_t, uint16_t, 3>)
+ENTRY(qoriFilterSeparable_16u_C3R_L, qor::run<uint16_t, uint16_t, 3>)
+ENTRY(qoriFilterSeparable_16u_C4R, qor::run32<uint16_t, uint16_t, 4>)
+ENTRY(qoriFilterSeparable_16u_C4R_L, qor::run<uint16_t, uint16_t, 4>)
+ENTRY(qoriFilterSeparable_32f_C1R, qor::run32<float, float, 1>)
+ENTRY(qoriFilterSeparable_32f_C1R_L, qor::run<float, float, 1>)
+ENTRY(qoriFilterSeparable_32f_C3R, qor::run32<float, float, 3>)
+ENTRY(qoriFilterSeparable_32f_C3R_L, qor::run<float, float, 3>)
+ENTRY(qoriFilterSeparable_32f_C4R, qor::run32<float, float, 4>)
+ENTRY(qoriFilterSeparable_32f_C4R_L, qor::run<float, float, 4>)
