@@ -7,6 +7,60 @@
 extern "C" {
 #endif
 
+/*
+ * Filters with a fixed window of 3x3 or 5x5 pixels. The buffer needs the size that the filter's query tells, at any
+ * address. Where source and destination have the same type they may be the same image.
+ */
+
+/* The mean of the window. For 8-bit pixels the 3x3 mean is rounded to nearest and the 5x5 mean down, white to 254. */
+QorResult qoriFilterLowpassGetBufferSize_8u_C1R(QoriRegionSize roi, QoriMaskCode mask, int32_t* size);
+QorResult qoriFilterLowpassGetBufferSize_32f_C1R(QoriRegionSize roi, QoriMaskCode mask, int32_t* size);
+QorResult qoriFilterLowpassBorder_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
+                                         QoriRegionSize roi, QoriMaskCode mask, QoriBorderWord border,
+                                         uint8_t borderValue, uint8_t* buffer);
+QorResult qoriFilterLowpassBorder_32f_C1R(const float* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                          QoriRegionSize roi, QoriMaskCode mask, QoriBorderWord border,
+                                          float borderValue, uint8_t* buffer);
+
+/*
+ * The Laplacian:                2  4   4  4  2
+ *                 2  0  2       4  0  -8  0  4
+ *                 0 -8  0  and  4 -8 -24 -8  4
+ *                 2  0  2       4  0  -8  0  4
+ *                               2  4   4  4  2
+ */
+QorResult qoriFilterLaplacianGetBufferSize_8u16s_C1R(QoriRegionSize roi, QoriMaskCode mask, int32_t* size);
+QorResult qoriFilterLaplacianGetBufferSize_32f_C1R(QoriRegionSize roi, QoriMaskCode mask, int32_t* size);
+QorResult qoriFilterLaplacianBorder_8u16s_C1R(const uint8_t* src, int32_t srcStep, int16_t* dst, int32_t dstStep,
+                                              QoriRegionSize roi, QoriMaskCode mask, QoriBorderWord border,
+                                              uint8_t borderValue, uint8_t* buffer);
+QorResult qoriFilterLaplacianBorder_32f_C1R(const float* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                            QoriRegionSize roi, QoriMaskCode mask, QoriBorderWord border,
+                                            float borderValue, uint8_t* buffer);
+
+/*
+ * The mixed second derivative:               -1 -2  0  2  1
+ *                              -1  0  1      -2 -4  0  4  2
+ *                               0  0  0  and  0  0  0  0  0
+ *                               1  0 -1       2  4  0 -4 -2
+ *                                             1  2  0 -2 -1
+ */
+QorResult qoriFilterSobelCrossGetBufferSize_8u16s_C1R(QoriRegionSize roi, QoriMaskCode mask, int32_t* size);
+QorResult qoriFilterSobelCrossGetBufferSize_32f_C1R(QoriRegionSize roi, QoriMaskCode mask, int32_t* size);
+QorResult qoriFilterSobelCrossBorder_8u16s_C1R(const uint8_t* src, int32_t srcStep, int16_t* dst, int32_t dstStep,
+                                               QoriRegionSize roi, QoriMaskCode mask, QoriBorderWord border,
+                                               uint8_t borderValue, uint8_t* buffer);
+QorResult qoriFilterSobelCrossBorder_32f_C1R(const float* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                             QoriRegionSize roi, QoriMaskCode mask, QoriBorderWord border,
+                                             float borderValue, uint8_t* buffer);
+
+/*
+ * The Sobel kernel of an odd length for a derivative of an order below the length; 0 smooths. A negative sign negates
+ * it. Elements of 16 bits wrap around from a length of 19 on.
+ */
+QorResult qoriGenSobelKernel_16s(int16_t* kernel, int32_t length, int32_t order, int32_t sign);
+QorResult qoriGenSobelKernel_32f(float* kernel, int32_t length, int32_t order, int32_t sign);
+
 #ifdef __cplusplus
 }
 #endif

@@ -1,0 +1,145 @@
+// Means, Laplacians and mixed second derivatives of 3x3 and 5x5 pixels.
+
+#include "filters/fixed/mean.h"
+#include "filters/pipeline/sizes.h"
+#include "frame/entry.h"
+
+#include "qorcv/fixed.h"
+
+namespace qor {
+namespace {
+
+template<int size>
+struct Laplacian;
+
+template<>
+struct Laplacian<3>
+{
+    static constexpr int size = 3;
+    static constexpr std::tuple sums{RowSum{2, [](auto b) { return b[0] + b[2]; }},
+                                     RowSum{-8, [](auto b) { return -8 * b[1]; }}};
+
+    static void join(ptrdiff_t, ptrdiff_t, auto write)
+    {
+        write([](auto sides, auto centre) { return fma(2, sides[0] + sides[2], centre[1]); });
+    }
+};
+
+// The second derivative d down the smoothed rows s, and the second derivatives d of the rows smoothed downwards.
+template<>
+struct Laplacian<5>
+{
+    static constexpr int size = 5;
+    static constexpr std::tuple sums{
+        RowSum{16, [](auto b) { return ((b[0] + b[4]) + 6 * b[2]) + 4 * (b[1] + b[3]); },
+               [](auto b) { return fma(4, b[1] + b[3], b[0]) + fma(6, b[2], b[4]); },
+               [](auto b) { return fma(6, b[2], fma(4, b[1] + b[3], b[0])) + b[4]; }},
+        RowSum{0, [](auto b) { return (b[0] + b[4]) - 2 * b[2]; }, [](auto b) { return fma(-2, b[2], b[0]) + b[4]; }}};
+
+    static void join(ptrdiff_t, ptrdiff_t, auto write)
+    {
+        auto down = [](auto s) { return (s[0] + s[4]) - 2 * s[2]; };
+        write([=](auto s, auto d) { return (fma(4, d[1] + d[3], d[0]) + fma(6, d[2], d[4])) + down(s); },
+              [=](auto s, auto d) { return fma(4, d[1] + d[3], d[4] + down(s)) + fma(6, d[2], d[0]); });
+    }
+};
+
+template<int size>
+struct CrossDerivative;
+
+template<>
+struct CrossDerivative<3>
+{
+    static constexpr int size = 3;
+    static constexpr std::tuple sums{RowSum{0, [](auto b) { return b[0] - b[2]; }}};
+
+    static void join(ptrdiff_t, ptrdiff_t, auto write)
+    {
+        write([](auto r) { return r[2] - r[0]; });
+    }
+};
+
+template<>
+struct CrossDerivative<5>
+{
+    static constexpr int size = 5;
+    static constexpr std::tuple sums{RowSum{0, [](auto b) { return (b[0] - b[4]) + 2 * (b[1] - b[3]); }}};
+
+    static void join(ptrdiff_t, ptrdiff_t, auto write)
+    {
+        write([](auto r) { return (r[4] - r[0]) + 2 * (r[3] - r[1]); });
+    }
+};
+
+template<template<int> class Filter, class From, class To>
+QorResult filter(const From* src, int32_t srcStep, To* dst, int32_t dstStep, QoriRegionSize roi, QoriMaskCode mask,
+                 QoriBorderWord border, From borderValue, uint8_t* buffer)
+{
+    if (!src || !dst || !buffer) return qorResultNullPointer;
+    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
+    if (srcStep < rowBytes<From>(roi.width, 1) || dstStep < rowBytes<To>(roi.width, 1)) return qorResultStepTooSmall;
+    if (srcStep % sizeof(From) || dstStep % sizeof(To)) return qorResultStepMisaligned;
+    if (!Border::accepts(border)) return qorResultBorderUnsupported;
+    if (mask != qoriMask3x3 && mask != qoriMask5x5) return qorResultMaskSizeUnsupported;
+
+    const Image<const From> from{src, srcStep, roi.width, roi.height};
+    const Image<To> to{dst, dstStep, roi.width, roi.height};
+    if (mask == qoriMask3x3) filterWindows<Filter<3>>(from, to, Border(border), &borderValue, buffer);
+    else filterWindows<Filter<5>>(from, to, Border(border), &borderValue, buffer);
+    return qorResultOk;
+}
+
+// The filters need less than a quarter of these sizes.
+template<class Pixel, int sums, int extra>
+QorResult bufferSize(QoriRegionSize roi, QoriMaskCode mask, int32_t* size)
+{
+    if (!size) return qorResultNullPointer;
+    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
+    if (mask != qoriMask3x3 && mask != qoriMask5x5) return qorResultMaskSizeUnsupported;
+
+    const int taps = mask == qoriMask3x3 ? 3 : 5;
+    const Bytes row = roundedUp(roi.width, 16) * sizeof(SumOf<Pixel>);
+    return answerSize(size, sums * (row * (2 * taps + 15) + 24 * taps) + extra + rowPipelineBytes<Pixel, 1>(taps)
+                                + columnPipelineBytes<Pixel, 1>(roi.width, taps));
+}
+
+// The first differences and sums of a single 1, in the element's own arithmetic: large kernels wrap around or round.
+template<class T>
+QorResult sobelKernel(T* kernel, int32_t length, int32_t order, int32_t sign)
+{
+    if (!kernel) return qorResultNullPointer;
+    if (length < 1 || length % 2 == 0 || order < 0 || order >= length) return qorResultBadSize;
+
+    const int last = length - 1, sums = last - order;
+    std::fill_n(kernel, last, T(0));
+    kernel[last] = 1;
+    for (int pass = 1; pass <= sums; ++pass)
+        for (int i = last - pass; i < last; ++i) kernel[i] = T(kernel[i] + kernel[i + 1]);
+    for (int pass = 1; pass <= order; ++pass)
+        for (int i = order - pass; i < last; ++i) kernel[i] = T(kernel[i] - kernel[i + 1]);
+    if (sign < 0)
+        for (int i = 0; i < length; ++i) kernel[i] = T(-kernel[i]);
+    return qorResultOk;
+}
+
+} // namespace
+} // namespace qor
+
+using namespace qor;
+
+ENTRY(qoriFilterLowpassBorder_8u_C1R, filter<Mean, uint8_t, uint8_t>)
+ENTRY(qoriFilterLowpassBorder_32f_C1R, filter<Mean, float, float>)
+ENTRY(qoriFilterLaplacianBorder_8u16s_C1R, filter<Laplacian, uint8_t, int16_t>)
+ENTRY(qoriFilterLaplacianBorder_32f_C1R, filter<Laplacian, float, float>)
+ENTRY(qoriFilterSobelCrossBorder_8u16s_C1R, filter<CrossDerivative, uint8_t, int16_t>)
+ENTRY(qoriFilterSobelCrossBorder_32f_C1R, filter<CrossDerivative, float, float>)
+
+ENTRY(qoriFilterLowpassGetBufferSize_8u_C1R, bufferSize<uint8_t, 1, 368>)
+ENTRY(qoriFilterLowpassGetBufferSize_32f_C1R, bufferSize<float, 1, 304>)
+ENTRY(qoriFilterLaplacianGetBufferSize_8u16s_C1R, bufferSize<uint8_t, 2, 576>)
+ENTRY(qoriFilterLaplacianGetBufferSize_32f_C1R, bufferSize<float, 2, 576>)
+ENTRY(qoriFilterSobelCrossGetBufferSize_8u16s_C1R, bufferSize<uint8_t, 1, 368>)
+ENTRY(qoriFilterSobelCrossGetBufferSize_32f_C1R, bufferSize<float, 1, 368>)
+
+ENTRY(qoriGenSobelKernel_16s, sobelKernel<int16_t>)
+ENTRY(qoriGenSobelKernel_32f, sobelKernel<float>)

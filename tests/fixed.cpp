@@ -1,0 +1,307 @@
+#include <qorcv/fixed.h>
+
+#include "support/border.h"
+#include "support/pixels.h"
+
+#include <array>
+
+using namespace kit;
+
+template<class From, class To>
+struct Filter
+{
+    const char* name;
+    QorResult (*run)(const From*, int32_t, To*, int32_t, QoriRegionSize, QoriMaskCode, QoriBorderWord, From, uint8_t*);
+    QorResult (*size)(QoriRegionSize, QoriMaskCode, int32_t*);
+
+    void operator()(const TestImage<From>& src, const TestImage<To>& dst, int window, QoriBorderWord border,
+                    From value) const
+    {
+        int32_t bytes = 0;
+        ASSERT_EQ(size(src.size(), 11 * window, &bytes), 0);
+        const WorkBuffer buffer(bytes);
+        ASSERT_EQ(
+            run(src.data(), src.step(), dst.data(), dst.step(), src.size(), 11 * window, border, value, buffer.data()),
+            0);
+    }
+};
+
+const Filter<uint8_t, uint8_t> lowpass8u{"lowpass 8u", qoriFilterLowpassBorder_8u_C1R,
+                                         qoriFilterLowpassGetBufferSize_8u_C1R};
+const Filter<float, float> lowpass32f{"lowpass 32f", qoriFilterLowpassBorder_32f_C1R,
+                                      qoriFilterLowpassGetBufferSize_32f_C1R};
+const Filter<uint8_t, int16_t> laplacian8u{"Laplacian 8u", qoriFilterLaplacianBorder_8u16s_C1R,
+                                           qoriFilterLaplacianGetBufferSize_8u16s_C1R};
+const Filter<float, float> laplacian32f{"Laplacian 32f", qoriFilterLaplacianBorder_32f_C1R,
+                                        qoriFilterLaplacianGetBufferSize_32f_C1R};
+const Filter<uint8_t, int16_t> cross8u{"cross 8u", qoriFilterSobelCrossBorder_8u16s_C1R,
+                                       qoriFilterSobelCrossGetBufferSize_8u16s_C1R};
+const Filter<float, float> cross32f{"cross 32f", qoriFilterSobelCrossBorder_32f_C1R,
+                                    qoriFilterSobelCrossGetBufferSize_32f_C1R};
+
+constexpr QoriBorderWord borders[] = {1, 3, 6, 0xF0, 0x31, 0x53, 0x96};
+
+// Runs a filter on images of random pixels, also in place, and compares it with expected(source, x, y).
+template<class From, class To, class Expected>
+static void check(const Filter<From, To>& filter, int window, int width, int height, Expected expected,
+                  bool whole = false)
+{
+    for (const QoriBorderWord border : borders) {
+        SCOPED_TRACE(testing::Message() << filter.name << ' ' << window << "x" << window << ", border " << std::hex
+                                        << border << std::dec << ", " << width << "x" << height);
+        const TestImage<From> src(width, height, 1, {.around = inMemory(border, window / 2)});
+        const TestImage<To> dst(width, height);
+        Random random(width * height);
+        random.fill(src);
+        From value = random.value<From>(0, 255);
+        if (whole) {
+            for (int y = src.top(); y < src.bottom(); ++y)
+                for (int x = src.left(); x < src.right(); ++x) src.at(x, y) = std::trunc(src.at(x, y));
+            value = std::trunc(value);
+        }
+        filter(src, dst, window, border, value);
+        ASSERT_TRUE(samePixels(dst, [&](int x, int y, int) { return expected(Bordered{src, border, &value}, x, y); }));
+        if constexpr (std::is_same_v<From, To>) {
+            filter(src, src, window, border, value);
+            ASSERT_TRUE(samePixels(src, dst));
+        }
+    }
+}
+
+using Kernel = std::array<int, 25>;
+
+constexpr Kernel box{1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+
+// Whole numbers leave no rounding but the mean's.
+TEST(Fixed, AppliesItsKernels)
+{
+    const struct
+    {
+        int window;
+        Kernel laplacian, cross;
+    } kernels[] = {
+        {3, {2, 0, 2, 0, -8, 0, 2, 0, 2}, {-1, 0, 1, 0, 0, 0, 1, 0, -1}},
+        {5,
+         {2, 4, 4, 4, 2, 4, 0, -8, 0, 4, 4, -8, -24, -8, 4, 4, 0, -8, 0, 4, 2, 4, 4, 4, 2},
+         {-1, -2, 0, 2, 1, -2, -4, 0, 4, 2, 0, 0, 0, 0, 0, 2, 4, 0, -4, -2, 1, 2, 0, -2, -1}},
+    };
+    for (const auto& [window, laplacian, cross] : kernels) {
+        auto sum = [window](const Kernel& kernel) {
+            return [&, window](const auto& source, int x, int y) {
+                int total = 0;
+                for (int i = 0; i < window * window; ++i)
+                    total += kernel[i] * int(source(x + i % window - window / 2, y + i / window - window / 2));
+                return total;
+            };
+        };
+        auto mean8u = [&](const auto& source, int x, int y) {
+            const int total = sum(box)(source, x, y);
+            return uint8_t(window == 3 ? (total + 4) / 9 : total * 2621 / 65536);
+        };
+        auto mean32f = [&](const auto& source, int x, int y) {
+            return sum(box)(source, x, y) * (1.0f / (window * window));
+        };
+        for (int width = 1; width <= 257; width = width < 40 ? width + 1 : width + 217)
+            for (int height = 1; height <= 6; ++height) {
+                check(lowpass8u, window, width, height, mean8u);
+                check(laplacian8u, window, width, height, sum(laplacian));
+                check(cross8u, window, width, height, sum(cross));
+                check(lowpass32f, window, width, height, mean32f, true);
+                check(laplacian32f, window, width, height, sum(laplacian), true);
+                check(cross32f, window, width, height, sum(cross), true);
+            }
+    }
+}
+
+// A sum of each row of a window, from the top. A constant row is worth its value times the sum of the taps.
+template<class Sum>
+static std::array<float, 5> rowSums(const Bordered<float>& source, int window, int x, int y, int taps, Sum sum)
+{
+    std::array<float, 5> sums{}, b{};
+    for (int j = 0; j < window; ++j) {
+        const int row = y + j - window / 2;
+        for (int i = 0; i < window; ++i) b[i] = source(x + i - window / 2, row);
+        const bool constant = standsFor(row, source.image.height, source.border, source.border & qoriEdgeMemTop,
+                                        source.border & qoriEdgeMemBottom)
+                              == constantPixel;
+        sums[j] = constant ? taps * *source.value : sum(b);
+    }
+    return sums;
+}
+
+// Fractions round differently in every other order of additions.
+TEST(Fixed, AddsFloatsInTheSameOrderEverywhere)
+{
+    for (const int width : {1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 16, 17, 33})
+        for (const int height : {1, 2, 3, 4, 5, 6, 17, 18}) {
+            const bool narrow = width <= 10;
+            auto inMiddle = [=](int x) { return narrow && width >= 8 && x >= 2 && x < 6; };
+            auto inWhole = [=](int x) { return x < width / 8 * 8; };
+
+            check(lowpass32f, 3, width, height, [&](const auto& source, int x, int y) {
+                const auto s = rowSums(source, 3, x, y, 3, [&](const auto& b) {
+                    return narrow ? (b[0] + b[1]) + b[2] : (b[0] + b[2]) + b[1];
+                });
+                return ((s[0] + s[1]) + s[2]) * (1.0f / 9);
+            });
+            check(lowpass32f, 5, width, height, [&](const auto& source, int x, int y) {
+                const auto s = rowSums(source, 5, x, y, 5, [&](const auto& b) {
+                    return inMiddle(x) ? (b[2] + b[3]) + ((b[0] + b[1]) + b[4])
+                           : narrow    ? (((b[0] + b[1]) + b[2]) + b[3]) + b[4]
+                                       : ((b[0] + b[4]) + b[2]) + (b[1] + b[3]);
+                });
+                // The last two rows are a pair, and those above them are paired from the top.
+                const bool last = y >= height - 2;
+                const int inPairs = last ? y - std::max(height - 2, 0) : y,
+                          count = last ? std::min(height, 2) : height - 2;
+                const bool second = inPairs % 2, alone = !second && inPairs == count - 1;
+                if (inWhole(x))
+                    return (second  ? ((s[0] + s[1]) + (s[2] + s[3])) + s[4]
+                            : alone ? ((s[1] + s[2]) + s[0]) + (s[3] + s[4])
+                                    : ((s[1] + s[2]) + (s[3] + s[4])) + s[0])
+                           * (1.0f / 25);
+                return (second ? (((s[4] + s[0]) + s[1]) + s[2]) + s[3] : (((s[0] + s[1]) + s[2]) + s[3]) + s[4])
+                       * (1.0f / 25);
+            });
+            check(laplacian32f, 3, width, height, [&](const auto& source, int x, int y) {
+                const auto a = rowSums(source, 3, x, y, 2, [](const auto& b) { return b[0] + b[2]; });
+                return std::fma(a[0] + a[2], 2.0f, -(8 * source(x, y)));
+            });
+            check(laplacian32f, 5, width, height, [&](const auto& source, int x, int y) {
+                const auto s = rowSums(source, 5, x, y, 16, [&](const auto& b) {
+                    const float inner = b[1] + b[3];
+                    return inMiddle(x) ? std::fma(6.0f, b[2], std::fma(4.0f, inner, b[0])) + b[4]
+                           : narrow    ? std::fma(4.0f, inner, b[0]) + std::fma(6.0f, b[2], b[4])
+                                       : ((b[0] + b[4]) + 6 * b[2]) + 4 * inner;
+                });
+                const auto d = rowSums(source, 5, x, y, 0, [&](const auto& b) {
+                    return narrow ? std::fma(-2.0f, b[2], b[0]) + b[4] : (b[0] + b[4]) - 2 * b[2];
+                });
+                const float down = (s[0] + s[4]) - 2 * s[2];
+                return inWhole(x) ? (std::fma(d[1] + d[3], 4.0f, d[0]) + std::fma(d[2], 6.0f, d[4])) + down
+                                  : std::fma(d[1] + d[3], 4.0f, d[4] + down) + std::fma(d[2], 6.0f, d[0]);
+            });
+            check(cross32f, 3, width, height, [&](const auto& source, int x, int y) {
+                const auto r = rowSums(source, 3, x, y, 0, [](const auto& b) { return b[0] - b[2]; });
+                return r[2] - r[0];
+            });
+            check(cross32f, 5, width, height, [&](const auto& source, int x, int y) {
+                const auto r =
+                    rowSums(source, 5, x, y, 0, [](const auto& b) { return (b[0] - b[4]) + 2 * (b[1] - b[3]); });
+                return (r[4] - r[0]) + 2 * (r[3] - r[1]);
+            });
+        }
+}
+
+template<class From, class To>
+static void checkStatuses(const Filter<From, To>& filter, int misalignedStep)
+{
+    SCOPED_TRACE(filter.name);
+    const TestImage<From> src(8, 4);
+    const TestImage<To> dst(8, 4);
+    const int srcRow = 8 * sizeof(From), dstRow = 8 * sizeof(To);
+    uint8_t buffer = 0;
+    // Each call has one fault less than the one before it.
+    const struct
+    {
+        QorResult status;
+        const From* src;
+        To* dst;
+        uint8_t* buffer;
+        QoriRegionSize roi;
+        int srcStep, dstStep;
+        QoriBorderWord border;
+    } calls[] = {
+        {-8, nullptr, dst.data(), &buffer, {0, 0}, 0, 0, 0},
+        {-8, src.data(), nullptr, &buffer, {0, 0}, 0, 0, 0},
+        {-8, src.data(), dst.data(), nullptr, {0, 0}, 0, 0, 0},
+        {-6, src.data(), dst.data(), &buffer, {0, 4}, 0, 0, 0},
+        {-6, src.data(), dst.data(), &buffer, {8, 0}, 0, 0, 0},
+        {-16, src.data(), dst.data(), &buffer, {8, 4}, srcRow - 1, dstRow + 1, 0},
+        {-16, src.data(), dst.data(), &buffer, {8, 4}, srcRow + 1, dstRow - 1, 0},
+        {misalignedStep, src.data(), dst.data(), &buffer, {8, 4}, srcRow, dstRow + 1, 0},
+        {-225, src.data(), dst.data(), &buffer, {8, 4}, srcRow, dstRow, 0x70},
+        {-33, src.data(), dst.data(), &buffer, {8, 4}, srcRow, dstRow, 0xF0},
+    };
+    for (const auto& call : calls)
+        EXPECT_EQ(filter.run(call.src, call.srcStep, call.dst, call.dstStep, call.roi, 35, call.border, 0, call.buffer),
+                  call.status);
+    const TestImage<To> untouched(8, 4);
+    EXPECT_TRUE(samePixels(dst, untouched));
+
+    int32_t size = 7;
+    EXPECT_EQ(filter.size({0, 0}, 35, nullptr), -8);
+    EXPECT_EQ(filter.size({0, 1}, 35, &size), -6);
+    EXPECT_EQ(filter.size({1, 0}, 35, &size), -6);
+    EXPECT_EQ(filter.size({INT32_MAX, 1}, 35, &size), -33);
+    EXPECT_EQ(filter.size({INT32_MAX, 1}, 33, &size), -232);
+    EXPECT_EQ(size, 7);
+}
+
+TEST(Fixed, ReportsTheFirstFault)
+{
+    checkStatuses(lowpass8u, -225);
+    checkStatuses(lowpass32f, -108);
+    checkStatuses(laplacian8u, -108);
+    checkStatuses(laplacian32f, -108);
+    checkStatuses(cross8u, -108);
+    checkStatuses(cross32f, -108);
+}
+
+TEST(Fixed, ReportsSizes)
+{
+    auto sizes = [](const auto& filter) {
+        std::array<int32_t, 4> bytes{};
+        filter.size({1, 1}, 33, &bytes[0]);
+        filter.size({1920, 1}, 33, &bytes[1]);
+        filter.size({1, 1}, 55, &bytes[2]);
+        filter.size({1920, 1}, 55, &bytes[3]);
+        return bytes;
+    };
+    using Sizes = std::array<int32_t, 4>;
+    EXPECT_EQ(sizes(lowpass8u), (Sizes{1392, 104352, 1668, 119860}));
+    EXPECT_EQ(sizes(lowpass32f), (Sizes{2232, 162168, 2792, 193192}));
+    EXPECT_EQ(sizes(laplacian8u), (Sizes{2344, 185272, 2796, 216188}));
+    EXPECT_EQ(sizes(laplacian32f), (Sizes{3920, 323792, 4784, 385584}));
+    EXPECT_EQ(sizes(cross8u), (Sizes{1392, 104352, 1668, 119860}));
+    EXPECT_EQ(sizes(cross32f), (Sizes{2296, 162232, 2856, 193256}));
+
+    int32_t size = 0;
+    EXPECT_EQ(lowpass8u.size({34636816, 1}, 55, &size), 0);
+    EXPECT_EQ(lowpass8u.size({34636817, 1}, 55, &size), -232);
+}
+
+TEST(Fixed, MakesSobelKernels)
+{
+    // Each factor (1 + z) or (z - 1) adds a row of the kernel to itself, shifted.
+    auto expected = [](int length, int order) {
+        std::vector<int64_t> kernel(length);
+        kernel[0] = 1;
+        for (int factor = 1; factor < length; ++factor)
+            for (int i = factor; i >= 0; --i)
+                kernel[i] = (i ? kernel[i - 1] : 0) + (factor <= order ? -kernel[i] : kernel[i]);
+        return kernel;
+    };
+    EXPECT_EQ(expected(7, 1), (std::vector<int64_t>{-1, -4, -5, 0, 5, 4, 1}));
+    for (int length = 1; length <= 21; length += 2)
+        for (int order = 0; order < length; ++order)
+            for (const int sign : {0, -1}) {
+                SCOPED_TRACE(testing::Message() << "length " << length << ", order " << order << ", sign " << sign);
+                std::vector<int16_t> integers(length), wrapped(length);
+                std::vector<float> floats(length), exact(length);
+                const auto kernel = expected(length, order);
+                for (int i = 0; i < length; ++i) {
+                    wrapped[i] = int16_t(sign ? -kernel[i] : kernel[i]);
+                    exact[i] = sign ? -float(kernel[i]) : float(kernel[i]);
+                }
+                ASSERT_EQ(qoriGenSobelKernel_16s(integers.data(), length, order, sign), 0);
+                ASSERT_EQ(qoriGenSobelKernel_32f(floats.data(), length, order, sign), 0);
+                EXPECT_TRUE(sameValues(integers, wrapped));
+                EXPECT_TRUE(sameValues(floats, exact));
+            }
+
+    float kernel[5] = {};
+    EXPECT_EQ(qoriGenSobelKernel_32f(nullptr, 0, 0, 0), -8);
+    for (const auto& [length, order] : {std::pair(0, 0), {4, 0}, {5, -1}, {5, 5}})
+        EXPECT_EQ(qoriGenSobelKernel_32f(kernel, length, order, 0), -6);
+}
