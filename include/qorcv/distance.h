@@ -7,6 +7,38 @@
 extern "C" {
 #endif
 
+/* How far each pixel is from the nearest zero of an 8-bit image. The other values of the image are alike. */
+
+/* Chamfer distances: the least total weight of a chain of steps from a zero to the pixel, inside the region. A mask has
+   a weight for a step to one of the four neighbours, one for a diagonal step and, with 5x5 pixels, one for a step like
+   a chess knight's. Integer weights are at least 1 and distances stop at the largest value of the map; float weights
+   are above 0. Where there is no zero, the map holds the largest value of its type. */
+
+/* The usual weights for a mask size (3 or 5) and a norm (qoriNormInf, qoriNormL1 or qoriNormL2). The integer weights
+   for qoriNormL2 are 2, 3 and 5, 7, 11: divide the distances by 2 or 5 for pixels. */
+QorResult qoriGetDistanceTransformMask_32s(int32_t kerSize, int32_t norm, int32_t* pMetrics);
+QorResult qoriGetDistanceTransformMask_32f(int32_t kerSize, int32_t norm, float* pMetrics);
+/* The same with mask size and norm as the two digits of a number: 52 for 5x5 and qoriNormL2. */
+QorResult qoriGetDistanceTransformMask(int32_t maskType, float* pMetrics);
+
+QorResult qoriDistanceTransform_3x3_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                           QoriRegionSize roiSize, const int32_t* pMetrics);
+QorResult qoriDistanceTransform_3x3_8u_C1IR(uint8_t* pSrcDst, int32_t srcDstStep, QoriRegionSize roiSize,
+                                            const int32_t* pMetrics);
+QorResult qoriDistanceTransform_3x3_8u16u_C1R(const uint8_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
+                                              QoriRegionSize roiSize, const int32_t* pMetrics);
+QorResult qoriDistanceTransform_3x3_8u32f_C1R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                              QoriRegionSize roiSize, const float* pMetrics);
+
+QorResult qoriDistanceTransform_5x5_8u_C1R(const uint8_t* pSrc, int32_t srcStep, uint8_t* pDst, int32_t dstStep,
+                                           QoriRegionSize roiSize, const int32_t* pMetrics);
+QorResult qoriDistanceTransform_5x5_8u_C1IR(uint8_t* pSrcDst, int32_t srcDstStep, QoriRegionSize roiSize,
+                                            const int32_t* pMetrics);
+QorResult qoriDistanceTransform_5x5_8u16u_C1R(const uint8_t* pSrc, int32_t srcStep, uint16_t* pDst, int32_t dstStep,
+                                              QoriRegionSize roiSize, const int32_t* pMetrics);
+QorResult qoriDistanceTransform_5x5_8u32f_C1R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                              QoriRegionSize roiSize, const float* pMetrics);
+
 #ifdef __cplusplus
 }
 #endif
