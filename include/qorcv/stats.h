@@ -7,6 +7,324 @@
 extern "C" {
 #endif
 
+/* dst = |src1 - src2|, or |src - value|. For 8- and 16-bit images `value` is first clamped to the type. Images may be
+   the same. */
+QorResult qoriAbsDiff_8u_C1R(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step, uint8_t* dst,
+                             int32_t dstStep, QoriRegionSize roi);
+QorResult qoriAbsDiff_8u_C3R(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step, uint8_t* dst,
+                             int32_t dstStep, QoriRegionSize roi);
+QorResult qoriAbsDiff_16u_C1R(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                              uint16_t* dst, int32_t dstStep, QoriRegionSize roi);
+QorResult qoriAbsDiff_32f_C1R(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step, float* dst,
+                              int32_t dstStep, QoriRegionSize roi);
+QorResult qoriAbsDiffC_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep, QoriRegionSize roi,
+                              int32_t value);
+QorResult qoriAbsDiffC_16u_C1R(const uint16_t* src, int32_t srcStep, uint16_t* dst, int32_t dstStep, QoriRegionSize roi,
+                               int32_t value);
+QorResult qoriAbsDiffC_32f_C1R(const float* src, int32_t srcStep, float* dst, int32_t dstStep, QoriRegionSize roi,
+                               float value);
+
+/* Accumulation in a float image: srcDst += src, += src * src, += src1 * src2, or += (src - srcDst) * alpha. With a mask
+   only where its byte is not 0. */
+QorResult qoriAdd_8u32f_C1IR(const uint8_t* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
+                             QoriRegionSize roi);
+QorResult qoriAdd_16u32f_C1IR(const uint16_t* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
+                              QoriRegionSize roi);
+QorResult qoriAddSquare_8u32f_C1IR(const uint8_t* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
+                                   QoriRegionSize roi);
+QorResult qoriAddSquare_16u32f_C1IR(const uint16_t* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
+                                    QoriRegionSize roi);
+QorResult qoriAddSquare_32f_C1IR(const float* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
+                                 QoriRegionSize roi);
+QorResult qoriAddProduct_8u32f_C1IR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                    float* srcDst, int32_t srcDstStep, QoriRegionSize roi);
+QorResult qoriAddProduct_16u32f_C1IR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                     float* srcDst, int32_t srcDstStep, QoriRegionSize roi);
+QorResult qoriAddProduct_32f_C1IR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                  float* srcDst, int32_t srcDstStep, QoriRegionSize roi);
+QorResult qoriAddWeighted_8u32f_C1IR(const uint8_t* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
+                                     QoriRegionSize roi, float alpha);
+QorResult qoriAddWeighted_16u32f_C1IR(const uint16_t* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
+                                      QoriRegionSize roi, float alpha);
+QorResult qoriAddWeighted_32f_C1IR(const float* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
+                                   QoriRegionSize roi, float alpha);
+QorResult qoriAdd_8u32f_C1IMR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep, float* srcDst,
+                              int32_t srcDstStep, QoriRegionSize roi);
+QorResult qoriAdd_16u32f_C1IMR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                               float* srcDst, int32_t srcDstStep, QoriRegionSize roi);
+QorResult qoriAdd_32f_C1IMR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep, float* srcDst,
+                            int32_t srcDstStep, QoriRegionSize roi);
+QorResult qoriAddSquare_8u32f_C1IMR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                    float* srcDst, int32_t srcDstStep, QoriRegionSize roi);
+QorResult qoriAddSquare_16u32f_C1IMR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                     float* srcDst, int32_t srcDstStep, QoriRegionSize roi);
+QorResult qoriAddSquare_32f_C1IMR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                  float* srcDst, int32_t srcDstStep, QoriRegionSize roi);
+QorResult qoriAddProduct_8u32f_C1IMR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                     const uint8_t* mask, int32_t maskStep, float* srcDst, int32_t srcDstStep,
+                                     QoriRegionSize roi);
+QorResult qoriAddProduct_16u32f_C1IMR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                      const uint8_t* mask, int32_t maskStep, float* srcDst, int32_t srcDstStep,
+                                      QoriRegionSize roi);
+QorResult qoriAddProduct_32f_C1IMR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, float* srcDst, int32_t srcDstStep,
+                                   QoriRegionSize roi);
+QorResult qoriAddWeighted_8u32f_C1IMR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                      float* srcDst, int32_t srcDstStep, QoriRegionSize roi, float alpha);
+QorResult qoriAddWeighted_16u32f_C1IMR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                       float* srcDst, int32_t srcDstStep, QoriRegionSize roi, float alpha);
+QorResult qoriAddWeighted_32f_C1IMR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                    float* srcDst, int32_t srcDstStep, QoriRegionSize roi, float alpha);
+
+/* dst = src2 + (src1 - src2) * alpha */
+QorResult qoriAddWeighted_32f_C1R(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step, float* dst,
+                                  int32_t dstStep, QoriRegionSize roi, float alpha);
+
+/* Where the silhouette is not 0, the history becomes `timestamp`; elsewhere what is older than `duration` becomes 0. */
+QorResult qoriUpdateMotionHistory_32f_C1IR(const float* silhouette, int32_t silhouetteStep, float* history,
+                                           int32_t historyStep, QoriRegionSize roi, float timestamp, float duration);
+QorResult qoriUpdateMotionHistory_8u32f_C1IR(const uint8_t* silhouette, int32_t silhouetteStep, float* history,
+                                             int32_t historyStep, QoriRegionSize roi, float timestamp, float duration);
+QorResult qoriUpdateMotionHistory_16u32f_C1IR(const uint16_t* silhouette, int32_t silhouetteStep, float* history,
+                                              int32_t historyStep, QoriRegionSize roi, float timestamp, float duration);
+
+/* Measures of the pixels whose mask byte is not 0, or of all pixels where there is no mask. C3C: of the channel of
+   interest `coi`, 1 to 3; the mask has one byte a pixel all the same. */
+
+/* The mean; 0 when the mask selects nothing. */
+QorResult qoriMean_8u_C1MR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                           QoriRegionSize roi, double* mean);
+QorResult qoriMean_16u_C1MR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                            QoriRegionSize roi, double* mean);
+QorResult qoriMean_32f_C1MR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                            QoriRegionSize roi, double* mean);
+QorResult qoriMean_8u_C3CMR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                            QoriRegionSize roi, int32_t coi, double* mean);
+QorResult qoriMean_16u_C3CMR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                             QoriRegionSize roi, int32_t coi, double* mean);
+QorResult qoriMean_32f_C3CMR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                             QoriRegionSize roi, int32_t coi, double* mean);
+
+/* The mean and the deviation of the whole population, its variance divided by n. Either result may be null. */
+QorResult qoriMean_StdDev_8u_C1R(const uint8_t* src, int32_t srcStep, QoriRegionSize roi, double* mean, double* stdDev);
+QorResult qoriMean_StdDev_16u_C1R(const uint16_t* src, int32_t srcStep, QoriRegionSize roi, double* mean,
+                                  double* stdDev);
+QorResult qoriMean_StdDev_32f_C1R(const float* src, int32_t srcStep, QoriRegionSize roi, double* mean, double* stdDev);
+QorResult qoriMean_StdDev_8u_C1MR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                  QoriRegionSize roi, double* mean, double* stdDev);
+QorResult qoriMean_StdDev_16u_C1MR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                   QoriRegionSize roi, double* mean, double* stdDev);
+QorResult qoriMean_StdDev_32f_C1MR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                   QoriRegionSize roi, double* mean, double* stdDev);
+QorResult qoriMean_StdDev_8u_C3CR(const uint8_t* src, int32_t srcStep, QoriRegionSize roi, int32_t coi, double* mean,
+                                  double* stdDev);
+QorResult qoriMean_StdDev_16u_C3CR(const uint16_t* src, int32_t srcStep, QoriRegionSize roi, int32_t coi, double* mean,
+                                   double* stdDev);
+QorResult qoriMean_StdDev_32f_C3CR(const float* src, int32_t srcStep, QoriRegionSize roi, int32_t coi, double* mean,
+                                   double* stdDev);
+QorResult qoriMean_StdDev_8u_C3CMR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                   QoriRegionSize roi, int32_t coi, double* mean, double* stdDev);
+QorResult qoriMean_StdDev_16u_C3CMR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                    QoriRegionSize roi, int32_t coi, double* mean, double* stdDev);
+QorResult qoriMean_StdDev_32f_C3CMR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                    QoriRegionSize roi, int32_t coi, double* mean, double* stdDev);
+
+/* The smallest and the largest value, and the first pixels that hold them: the topmost, and of these the leftmost. Any
+   result may be null. A mask that selects nothing gives 0 at (0, 0) and qorResultMaskEmpty. */
+QorResult qoriMinMaxIndx_8u_C1R(const uint8_t* src, int32_t srcStep, QoriRegionSize roi, float* minVal, float* maxVal,
+                                QoriPos* minIndex, QoriPos* maxIndex);
+QorResult qoriMinMaxIndx_16u_C1R(const uint16_t* src, int32_t srcStep, QoriRegionSize roi, float* minVal, float* maxVal,
+                                 QoriPos* minIndex, QoriPos* maxIndex);
+QorResult qoriMinMaxIndx_32f_C1R(const float* src, int32_t srcStep, QoriRegionSize roi, float* minVal, float* maxVal,
+                                 QoriPos* minIndex, QoriPos* maxIndex);
+QorResult qoriMinMaxIndx_8u_C1MR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                 QoriRegionSize roi, float* minVal, float* maxVal, QoriPos* minIndex,
+                                 QoriPos* maxIndex);
+QorResult qoriMinMaxIndx_16u_C1MR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                  QoriRegionSize roi, float* minVal, float* maxVal, QoriPos* minIndex,
+                                  QoriPos* maxIndex);
+QorResult qoriMinMaxIndx_32f_C1MR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                  QoriRegionSize roi, float* minVal, float* maxVal, QoriPos* minIndex,
+                                  QoriPos* maxIndex);
+QorResult qoriMinMaxIndx_8u_C3CR(const uint8_t* src, int32_t srcStep, QoriRegionSize roi, int32_t coi, float* minVal,
+                                 float* maxVal, QoriPos* minIndex, QoriPos* maxIndex);
+QorResult qoriMinMaxIndx_16u_C3CR(const uint16_t* src, int32_t srcStep, QoriRegionSize roi, int32_t coi, float* minVal,
+                                  float* maxVal, QoriPos* minIndex, QoriPos* maxIndex);
+QorResult qoriMinMaxIndx_32f_C3CR(const float* src, int32_t srcStep, QoriRegionSize roi, int32_t coi, float* minVal,
+                                  float* maxVal, QoriPos* minIndex, QoriPos* maxIndex);
+QorResult qoriMinMaxIndx_8u_C3CMR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                  QoriRegionSize roi, int32_t coi, float* minVal, float* maxVal, QoriPos* minIndex,
+                                  QoriPos* maxIndex);
+QorResult qoriMinMaxIndx_16u_C3CMR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                   QoriRegionSize roi, int32_t coi, float* minVal, float* maxVal, QoriPos* minIndex,
+                                   QoriPos* maxIndex);
+QorResult qoriMinMaxIndx_32f_C3CMR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                   QoriRegionSize roi, int32_t coi, float* minVal, float* maxVal, QoriPos* minIndex,
+                                   QoriPos* maxIndex);
+
+/* Norms: the largest absolute value (Inf), the sum of absolute values (L1), the root of the sum of squares (L2). */
+QorResult qoriNorm_Inf_8u_C1MR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                               QoriRegionSize roi, double* norm);
+QorResult qoriNorm_Inf_16u_C1MR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                QoriRegionSize roi, double* norm);
+QorResult qoriNorm_Inf_32f_C1MR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                QoriRegionSize roi, double* norm);
+QorResult qoriNorm_Inf_8u_C3CMR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                QoriRegionSize roi, int32_t coi, double* norm);
+QorResult qoriNorm_Inf_16u_C3CMR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                 QoriRegionSize roi, int32_t coi, double* norm);
+QorResult qoriNorm_Inf_32f_C3CMR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                 QoriRegionSize roi, int32_t coi, double* norm);
+QorResult qoriNorm_L1_8u_C1MR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                              QoriRegionSize roi, double* norm);
+QorResult qoriNorm_L1_16u_C1MR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                               QoriRegionSize roi, double* norm);
+QorResult qoriNorm_L1_32f_C1MR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                               QoriRegionSize roi, double* norm);
+QorResult qoriNorm_L1_8u_C3CMR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                               QoriRegionSize roi, int32_t coi, double* norm);
+QorResult qoriNorm_L1_16u_C3CMR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                QoriRegionSize roi, int32_t coi, double* norm);
+QorResult qoriNorm_L1_32f_C3CMR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                QoriRegionSize roi, int32_t coi, double* norm);
+QorResult qoriNorm_L2_8u_C1MR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                              QoriRegionSize roi, double* norm);
+QorResult qoriNorm_L2_16u_C1MR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                               QoriRegionSize roi, double* norm);
+QorResult qoriNorm_L2_32f_C1MR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                               QoriRegionSize roi, double* norm);
+QorResult qoriNorm_L2_8u_C3CMR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                               QoriRegionSize roi, int32_t coi, double* norm);
+QorResult qoriNorm_L2_16u_C3CMR(const uint16_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                QoriRegionSize roi, int32_t coi, double* norm);
+QorResult qoriNorm_L2_32f_C3CMR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
+                                QoriRegionSize roi, int32_t coi, double* norm);
+
+/* The same norms of src1 - src2. */
+QorResult qoriNormDiff_Inf_8u_C1MR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormDiff_Inf_16u_C1MR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                    const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormDiff_Inf_32f_C1MR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                    const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormDiff_Inf_8u_C3CMR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                    const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                    double* norm);
+QorResult qoriNormDiff_Inf_16u_C3CMR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                     const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                     double* norm);
+QorResult qoriNormDiff_Inf_32f_C3CMR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                     const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                     double* norm);
+QorResult qoriNormDiff_L1_8u_C1MR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                  const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormDiff_L1_16u_C1MR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormDiff_L1_32f_C1MR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormDiff_L1_8u_C3CMR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                   double* norm);
+QorResult qoriNormDiff_L1_16u_C3CMR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                    const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                    double* norm);
+QorResult qoriNormDiff_L1_32f_C3CMR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                    const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                    double* norm);
+QorResult qoriNormDiff_L2_8u_C1MR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                  const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormDiff_L2_16u_C1MR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormDiff_L2_32f_C1MR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormDiff_L2_8u_C3CMR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                   double* norm);
+QorResult qoriNormDiff_L2_16u_C3CMR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                    const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                    double* norm);
+QorResult qoriNormDiff_L2_32f_C3CMR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                    const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                    double* norm);
+
+/* The norm of src1 - src2 divided by that of src2. When the latter is 0, the result is qorResultZeroReference, and the
+   norm infinite, or NaN where the images are equal. */
+QorResult qoriNormRel_Inf_8u_C1MR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                  const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormRel_Inf_16u_C1MR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormRel_Inf_32f_C1MR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormRel_Inf_8u_C3CMR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                   double* norm);
+QorResult qoriNormRel_Inf_16u_C3CMR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                    const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                    double* norm);
+QorResult qoriNormRel_Inf_32f_C3CMR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                    const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                    double* norm);
+QorResult qoriNormRel_L1_8u_C1MR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                 const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormRel_L1_16u_C1MR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                  const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormRel_L1_32f_C1MR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                  const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormRel_L1_8u_C3CMR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                  const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi, double* norm);
+QorResult qoriNormRel_L1_16u_C3CMR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                   double* norm);
+QorResult qoriNormRel_L1_32f_C3CMR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                   double* norm);
+QorResult qoriNormRel_L2_8u_C1MR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                 const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormRel_L2_16u_C1MR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                  const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormRel_L2_32f_C1MR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                  const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, double* norm);
+QorResult qoriNormRel_L2_8u_C3CMR(const uint8_t* src1, int32_t src1Step, const uint8_t* src2, int32_t src2Step,
+                                  const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi, double* norm);
+QorResult qoriNormRel_L2_16u_C3CMR(const uint16_t* src1, int32_t src1Step, const uint16_t* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                   double* norm);
+QorResult qoriNormRel_L2_32f_C3CMR(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step,
+                                   const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t coi,
+                                   double* norm);
+
+/* A model of the background that learns from frame to frame: each pixel keeps a mixture of colours, each with a weight
+   and a variance. The state is built in the caller's memory, where it stays. */
+struct QoriBackgroundMixtureModel
+{
+    uint32_t frameWindow;  /* the automatic learning rate falls to 1 / frameWindow */
+    int32_t numGaussians;  /* colours a pixel, at most as many as the state has room for */
+    float initialVariance; /* of a new colour */
+    float minVariance;     /* bounds of a learned variance */
+    float maxVariance;
+    float backgroundMatchFactor; /* a pixel shows a colour of the background when its squared distance is below this */
+    float backgroundWeightShare; /* many variances; the heaviest colours up to this share make up the background */
+    float updateMatchFactor;     /* a colour learns from pixels whose squared distance is below this many variances */
+    float weightDecay;           /* what a colour loses of its weight at every update, times the learning rate */
+    uint8_t shadowMaskValue;     /* marks shadows in the foreground mask */
+    uint8_t detectShadows;       /* 0: shadows count as foreground */
+    float shadowBrightnessMin;   /* a shadow has at least this share of the background's brightness */
+};
+
+QorResult qoriFGMMGetBufferSize_8u_C3R(QoriRegionSize roi, int32_t maxNumGaussians, int32_t* stateSize);
+QorResult qoriFGMMInit_8u_C3R(QoriRegionSize roi, int32_t maxNumGaussians, const QoriBackgroundMixtureModel* model,
+                              QoriBackgroundMixtureState* state);
+
+/* Learns a frame and marks its foreground: 0 for background, 255 for foreground, the model's value for shadows. Without
+   a model the last one stays in force. A negative learning rate asks for the automatic one. */
+QorResult qoriFGMMForeground_8u_C3R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
+                                    QoriRegionSize roi, QoriBackgroundMixtureState* state,
+                                    const QoriBackgroundMixtureModel* model, double learningRate);
+
+/* The background as the model sees it. */
+QorResult qoriFGMMBackground_8u_C3R(uint8_t* dst, int32_t dstStep, QoriRegionSize roi,
+                                    const QoriBackgroundMixtureState* state);
+
 #ifdef __cplusplus
 }
 #endif

@@ -1,0 +1,189 @@
+// Element by element: absolute differences, accumulation in a float image, motion history.
+#include "qorcv/stats.h"
+
+#include "frame/arithmetic.h"
+#include "frame/entry.h"
+#include "stats/forms.h"
+
+namespace qor {
+namespace {
+
+// ---- Absolute differences
+
+template<class T>
+T distance(T a, T b)
+{
+    if constexpr (std::is_same_v<T, float>) return std::fabs(a - b);
+    else return std::max(a, b) - std::min(a, b);
+}
+
+template<class T, int channels>
+QorResult absDiff(const T* src1, int src1Step, const T* src2, int src2Step, T* dst, int dstStep, QoriRegionSize roi)
+{
+    const std::array sources{imageOf<channels>(src1, src1Step, roi), imageOf<channels>(src2, src2Step, roi)};
+    const Image<T> to = imageOf<channels>(dst, dstStep, roi);
+    if (const QorResult fault = checkImages<false>(sources, to)) return fault;
+    for (ptrdiff_t y = 0; y < to.height; ++y) {
+        const T *a = sources[0].row(y), *b = sources[1].row(y);
+        T* out = to.row(y);
+        for (ptrdiff_t x = 0; x < to.values(); ++x) out[x] = distance(a[x], b[x]);
+    }
+    return qorResultOk;
+}
+
+template<class T, class Value>
+QorResult absDiffC(const T* src, int srcStep, T* dst, int dstStep, QoriRegionSize roi, Value value)
+{
+    const std::array source{imageOf<1>(src, srcStep, roi)};
+    const Image<T> to = imageOf<1>(dst, dstStep, roi);
+    if (const QorResult fault = checkImages<false>(source, to)) return fault;
+    T constant;
+    if constexpr (isFloat<T>) constant = value;
+    else constant = saturated<T>(value);
+    for (ptrdiff_t y = 0; y < to.height; ++y) {
+        const T* a = source[0].row(y);
+        T* out = to.row(y);
+        for (ptrdiff_t x = 0; x < to.width; ++x) out[x] = distance(a[x], constant);
+    }
+    return qorResultOk;
+}
+
+// ---- Accumulation. A rule forms the new value from the old one, the sources and perhaps a weight.
+
+constexpr auto add = [](auto old, auto s) { return old + s; };
+constexpr auto addSquare = [](auto old, auto s) { return fma(s, s, old); };
+constexpr auto addProduct = [](auto old, auto s, auto t) { return fma(s, t, old); };
+constexpr auto addWeighted = [](auto old, auto s, float weight) { return fma(s - old, decltype(s)(weight), old); };
+
+// Under a mask the product is rounded before it is added.
+constexpr auto addSquareMasked = [](auto old, auto s) { return old + s * s; };
+constexpr auto addProductMasked = [](auto old, auto s, auto t) { return old + s * t; };
+
+template<auto rule, bool masked, class T, size_t images, class... Weight>
+QorResult accumulateImages(const std::array<Image<const T>, images>& sources, const Image<const uint8_t>& mask,
+                           const Image<float>& sum, Weight... weight)
+{
+    constexpr bool sourcesFirst = !isFloat<T>;
+    if (const QorResult fault =
+            masked ? checkImages<sourcesFirst>(sources, mask, sum) : checkImages<sourcesFirst>(sources, sum))
+        return fault;
+    for (ptrdiff_t y = 0; y < sum.height; ++y) {
+        const T *s = sources.front().row(y), *t = sources.back().row(y);
+        const uint8_t* selected = masked ? mask.row(y) : nullptr;
+        float* out = sum.row(y);
+        computeRow(out, 0, sum.width, [=](auto at) {
+            const auto old = at(out);
+            auto added = old;
+            if constexpr (images == 2) added = rule(old, at(s), at(t));
+            else added = rule(old, at(s), weight...);
+            if constexpr (masked) return choose(at(selected) != 0.0f, added, old);
+            else return added;
+        });
+    }
+    return qorResultOk;
+}
+
+template<auto rule, class T, class... Weight>
+QorResult accumulate(const T* src, int srcStep, float* srcDst, int srcDstStep, QoriRegionSize roi, Weight... weight)
+{
+    return accumulateImages<rule, false>(std::array{imageOf<1>(src, srcStep, roi)}, {},
+                                         imageOf<1>(srcDst, srcDstStep, roi), weight...);
+}
+template<auto rule, class T, class... Weight>
+QorResult accumulate(const T* src, int srcStep, const uint8_t* mask, int maskStep, float* srcDst, int srcDstStep,
+                     QoriRegionSize roi, Weight... weight)
+{
+    return accumulateImages<rule, true>(std::array{imageOf<1>(src, srcStep, roi)}, imageOf<1>(mask, maskStep, roi),
+                                        imageOf<1>(srcDst, srcDstStep, roi), weight...);
+}
+template<auto rule, class T>
+QorResult accumulateBoth(const T* src1, int src1Step, const T* src2, int src2Step, float* srcDst, int srcDstStep,
+                         QoriRegionSize roi)
+{
+    return accumulateImages<rule, false>(std::array{imageOf<1>(src1, src1Step, roi), imageOf<1>(src2, src2Step, roi)},
+                                         {}, imageOf<1>(srcDst, srcDstStep, roi));
+}
+template<auto rule, class T>
+QorResult accumulateBoth(const T* src1, int src1Step, const T* src2, int src2Step, const uint8_t* mask, int maskStep,
+                         float* srcDst, int srcDstStep, QoriRegionSize roi)
+{
+    return accumulateImages<rule, true>(std::array{imageOf<1>(src1, src1Step, roi), imageOf<1>(src2, src2Step, roi)},
+                                        imageOf<1>(mask, maskStep, roi), imageOf<1>(srcDst, srcDstStep, roi));
+}
+
+QorResult weightedAverage(const float* src1, int src1Step, const float* src2, int src2Step, float* dst, int dstStep,
+                          QoriRegionSize roi, float alpha)
+{
+    const std::array sources{imageOf<1>(src1, src1Step, roi), imageOf<1>(src2, src2Step, roi)};
+    const Image<float> to = imageOf<1>(dst, dstStep, roi);
+    if (const QorResult fault = checkImages<false>(sources, to)) return fault;
+    for (ptrdiff_t y = 0; y < to.height; ++y) {
+        const float *s = sources[0].row(y), *old = sources[1].row(y);
+        computeRow(to.row(y), 0, to.width, [=](auto at) { return addWeighted(at(old), at(s), alpha); });
+    }
+    return qorResultOk;
+}
+
+// ---- Motion history
+
+template<class T>
+QorResult updateMotionHistory(const T* silhouette, int silhouetteStep, float* history, int historyStep,
+                              QoriRegionSize roi, float timestamp, float duration)
+{
+    const std::array source{imageOf<1>(silhouette, silhouetteStep, roi)};
+    const Image<float> to = imageOf<1>(history, historyStep, roi);
+    if (const QorResult fault = checkImages<false>(source, to)) return fault;
+    if (!(duration >= 0)) return qorResultValueOutOfRange;
+    const float limit = timestamp - duration;
+    for (ptrdiff_t y = 0; y < to.height; ++y) {
+        const T* moves = source[0].row(y);
+        float* out = to.row(y);
+        computeRow(out, 0, to.width, [=](auto at) {
+            const auto old = at(out);
+            using V = decltype(at(out));
+            return choose(at(moves) != V(0.0f), V(timestamp), choose(old < V(limit), V(0.0f), old));
+        });
+    }
+    return qorResultOk;
+}
+
+} // namespace
+} // namespace qor
+
+ENTRY(qoriAbsDiff_8u_C1R, qor::absDiff<uint8_t, 1>)
+ENTRY(qoriAbsDiff_8u_C3R, qor::absDiff<uint8_t, 3>)
+ENTRY(qoriAbsDiff_16u_C1R, qor::absDiff<uint16_t, 1>)
+ENTRY(qoriAbsDiff_32f_C1R, qor::absDiff<float, 1>)
+ENTRY(qoriAbsDiffC_8u_C1R, qor::absDiffC)
+ENTRY(qoriAbsDiffC_16u_C1R, qor::absDiffC)
+ENTRY(qoriAbsDiffC_32f_C1R, qor::absDiffC)
+
+ENTRY(qoriAdd_8u32f_C1IR, qor::accumulate<qor::add>)
+ENTRY(qoriAdd_16u32f_C1IR, qor::accumulate<qor::add>)
+ENTRY(qoriAddSquare_8u32f_C1IR, qor::accumulate<qor::addSquare>)
+ENTRY(qoriAddSquare_16u32f_C1IR, qor::accumulate<qor::addSquare>)
+ENTRY(qoriAddSquare_32f_C1IR, qor::accumulate<qor::addSquare>)
+ENTRY(qoriAddProduct_8u32f_C1IR, qor::accumulateBoth<qor::addProduct>)
+ENTRY(qoriAddProduct_16u32f_C1IR, qor::accumulateBoth<qor::addProduct>)
+ENTRY(qoriAddProduct_32f_C1IR, qor::accumulateBoth<qor::addProduct>)
+ENTRY(qoriAddWeighted_8u32f_C1IR, qor::accumulate<qor::addWeighted>)
+ENTRY(qoriAddWeighted_16u32f_C1IR, qor::accumulate<qor::addWeighted>)
+ENTRY(qoriAddWeighted_32f_C1IR, qor::accumulate<qor::addWeighted>)
+
+ENTRY(qoriAdd_8u32f_C1IMR, qor::accumulate<qor::add>)
+ENTRY(qoriAdd_16u32f_C1IMR, qor::accumulate<qor::add>)
+ENTRY(qoriAdd_32f_C1IMR, qor::accumulate<qor::add>)
+ENTRY(qoriAddSquare_8u32f_C1IMR, qor::accumulate<qor::addSquareMasked>)
+ENTRY(qoriAddSquare_16u32f_C1IMR, qor::accumulate<qor::addSquareMasked>)
+ENTRY(qoriAddSquare_32f_C1IMR, qor::accumulate<qor::addSquareMasked>)
+ENTRY(qoriAddProduct_8u32f_C1IMR, qor::accumulateBoth<qor::addProductMasked>)
+ENTRY(qoriAddProduct_16u32f_C1IMR, qor::accumulateBoth<qor::addProductMasked>)
+ENTRY(qoriAddProduct_32f_C1IMR, qor::accumulateBoth<qor::addProductMasked>)
+ENTRY(qoriAddWeighted_8u32f_C1IMR, qor::accumulate<qor::addWeighted>)
+ENTRY(qoriAddWeighted_16u32f_C1IMR, qor::accumulate<qor::addWeighted>)
+ENTRY(qoriAddWeighted_32f_C1IMR, qor::accumulate<qor::addWeighted>)
+ENTRY(qoriAddWeighted_32f_C1R, qor::weightedAverage)
+
+ENTRY(qoriUpdateMotionHistory_8u32f_C1IR, qor::updateMotionHistory)
+ENTRY(qoriUpdateMotionHistory_16u32f_C1IR, qor::updateMotionHistory)
+ENTRY(qoriUpdateMotionHistory_32f_C1IR, qor::updateMotionHistory)

@@ -1,0 +1,137 @@
+// The smallest and the largest of the selected pixels, and the first pixels that hold them: the topmost, and of these
+// the leftmost.
+#pragma once
+
+#include "stats/pixels.h"
+
+namespace qor {
+
+template<class T>
+auto everywhere(T value)
+{
+    if constexpr (isFloat<T>) return _mm256_set1_ps(value);
+    else if constexpr (sizeof(T) == 1) return _mm256_set1_epi8(char(value));
+    else return _mm256_set1_epi16(short(value));
+}
+
+// Of two zeros, and where there is a NaN, floats give the second operand.
+template<class T, bool largest, class V>
+V better(V a, V b)
+{
+    if constexpr (isFloat<T>) return largest ? _mm256_max_ps(a, b) : _mm256_min_ps(a, b);
+    else if constexpr (sizeof(T) == 1) return largest ? _mm256_max_epu8(a, b) : _mm256_min_epu8(a, b);
+    else return largest ? _mm256_max_epu16(a, b) : _mm256_min_epu16(a, b);
+}
+
+// The best value so far, and the first row that holds it.
+template<class T, bool largest>
+class Extreme
+{
+public:
+    Extreme(T value, ptrdiff_t row) : value(value), row(row), lanes(everywhere(value)) {}
+
+    template<class V>
+    void meet(V pixels)
+    {
+        lanes = better<T, largest>(pixels, lanes);
+    }
+    void endRow(ptrdiff_t y)
+    {
+        if (_mm256_movemask_epi8(equal<T>(__m256i(lanes), __m256i(everywhere(value)))) == -1) return;
+        const auto values = elements<T>(lanes);
+        value =
+            largest ? *std::max_element(values.begin(), values.end()) : *std::min_element(values.begin(), values.end());
+        row = y;
+        lanes = everywhere(value);
+    }
+    bool isFinal() const
+    {
+        using Limits = std::numeric_limits<T>;
+        return Limits::is_integer && value == (largest ? Limits::max() : Limits::min());
+    }
+
+    T value;
+    ptrdiff_t row;
+
+private:
+    decltype(everywhere(T())) lanes;
+};
+
+// The first selected pixel of a row whose value `fits`, or the width of the row.
+template<class T, int channels, bool masked, class Fits>
+ptrdiff_t firstPixel(const Area<T, 1, channels, masked>& area, ptrdiff_t y, Fits fits)
+{
+    auto find = [&](const auto& row, ptrdiff_t x) {
+        const __m256i found = _mm256_andnot_si256(row.unselected(x), fits(row.several(x)(0)));
+        return std::countr_zero(uint64_t(unsigned(_mm256_movemask_epi8(found)))) / ptrdiff_t(sizeof(T));
+    };
+    const auto row = area.row(y);
+    ptrdiff_t x = 0;
+    for (; x + perRegister<T> <= area.width; x += perRegister<T>)
+        if (const ptrdiff_t i = find(row, x); i < perRegister<T>) return x + i;
+    if (x < area.width) {
+        auto patch = area.patch();
+        x += find(patch.copy(row, x, area.width - x), 0);
+    }
+    return std::min(x, area.width);
+}
+
+// Writes the results that are not null. False if no pixel is selected.
+template<class T, int channels, bool masked, class Value>
+bool findExtremes(const Area<T, 1, channels, masked>& area, Value* leastResult, Value* mostResult, QoriPos* leastAt,
+                  QoriPos* mostAt)
+{
+    ptrdiff_t x = area.width, y = -1;
+    while (x == area.width) {
+        if (++y == area.height) return false;
+        x = firstPixel(area, y, [](auto) { return _mm256_set1_epi32(-1); });
+    }
+
+    const T first = area.row(y).one(x)(0);
+    const auto neutral = everywhere(first);
+    Extreme<T, false> least(first, y);
+    Extreme<T, true> most(first, y);
+    auto patch = area.patch();
+    auto meet = [&](const auto& row, ptrdiff_t x) {
+        const __m256i pixels = __m256i(row.several(x)(0));
+        const auto selected = asRegister<T>(_mm256_blendv_epi8(pixels, __m256i(neutral), row.unselected(x)));
+        least.meet(selected);
+        most.meet(selected);
+    };
+    const bool wantsLeast = leastResult || leastAt, wantsMost = mostResult || mostAt;
+    for (; y < area.height; ++y) {
+        const auto row = area.row(y);
+        for (x = 0; x + perRegister<T> <= area.width; x += perRegister<T>) meet(row, x);
+        if (x < area.width) meet(patch.copy(row, x, area.width - x), 0);
+        least.endRow(y);
+        most.endRow(y);
+        if ((!wantsLeast || least.isFinal()) && (!wantsMost || most.isFinal())) break;
+    }
+
+    auto positionOf = [&](const auto& extreme) {
+        const ptrdiff_t column = firstPixel(area, extreme.row, [&](auto pixels) {
+            const auto value = everywhere(extreme.value);
+            if constexpr (isFloat<T>) return _mm256_castps_si256(_mm256_cmp_ps(pixels, value, _CMP_EQ_OQ));
+            else return equal<T>(pixels, value);
+        });
+        // A NaN equals no pixel, not even itself.
+        return QoriPos{int32_t(std::min(column, area.width - 1)), int32_t(extreme.row)};
+    };
+    if (leastResult) *leastResult = least.value;
+    if (mostResult) *mostResult = most.value;
+    if (leastAt) *leastAt = positionOf(least);
+    if (mostAt) *mostAt = positionOf(most);
+    return true;
+}
+
+// The extremes of all three channels: three of each result.
+template<class T>
+void findExtremesOfChannels(const Image<const T>& image, T* least, T* most, QoriPos* leastAt, QoriPos* mostAt)
+{
+    for (int i = 0; i < 3; ++i) {
+        const Area<T, 1, 3, false> area{{image}, {}, Channel<T, 3>(i)};
+        findExtremes(area, least + i, most + i, leastAt + i, mostAt + i);
+    }
+}
+
+} // namespace qor

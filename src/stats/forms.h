@@ -1,0 +1,65 @@
+// The forms in which a caller names the pixels to be measured: one image or two, with a mask or without, one channel or
+// one of three. A measure tells by `resultsNeeded` whether a null result is an error, and by `sourceFirst` whether the
+// source's step is checked completely before the mask's; `Measure::of(area, results...)` does the work.
+#pragma once
+
+#include "stats/pixels.h"
+
+namespace qor {
+
+template<class Measure, int channels, bool masked, class T, size_t images, class... Results>
+QorResult measureArea(const std::array<Image<const T>, images>& pixels, const Image<const uint8_t>& mask, int coi,
+                      Results*... results)
+{
+    if (Measure::resultsNeeded && (!results || ...)) return qorResultNullPointer;
+    constexpr bool sourceFirst = Measure::template sourceFirst<T, images>;
+    if (const QorResult fault = masked ? checkImages<sourceFirst>(pixels, mask) : checkImages<sourceFirst>(pixels))
+        return fault;
+    if (coi < 1 || coi > channels) return qorResultChannelOfInterestOutside;
+    return Measure::of(Area<T, images, channels, masked>{pixels, mask, Channel<T, channels>(coi - 1)}, results...);
+}
+
+template<class Measure, class T, class... Results>
+QorResult measure(const T* src, int srcStep, QoriRegionSize roi, Results*... results)
+{
+    return measureArea<Measure, 1, false>(std::array{imageOf<1>(src, srcStep, roi)}, {}, 1, results...);
+}
+
+template<class Measure, class T, class... Results>
+QorResult measure(const T* src, int srcStep, QoriRegionSize roi, int coi, Results*... results)
+{
+    return measureArea<Measure, 3, false>(std::array{imageOf<3>(src, srcStep, roi)}, {}, coi, results...);
+}
+
+template<class Measure, class T, class... Results>
+QorResult measure(const T* src, int srcStep, const uint8_t* mask, int maskStep, QoriRegionSize roi, Results*... results)
+{
+    return measureArea<Measure, 1, true>(std::array{imageOf<1>(src, srcStep, roi)}, imageOf<1>(mask, maskStep, roi), 1,
+                                         results...);
+}
+
+template<class Measure, class T, class... Results>
+QorResult measure(const T* src, int srcStep, const uint8_t* mask, int maskStep, QoriRegionSize roi, int coi,
+                  Results*... results)
+{
+    return measureArea<Measure, 3, true>(std::array{imageOf<3>(src, srcStep, roi)}, imageOf<1>(mask, maskStep, roi),
+                                         coi, results...);
+}
+
+template<class Measure, class T, class... Results>
+QorResult measure(const T* src1, int src1Step, const T* src2, int src2Step, const uint8_t* mask, int maskStep,
+                  QoriRegionSize roi, Results*... results)
+{
+    return measureArea<Measure, 1, true>(std::array{imageOf<1>(src1, src1Step, roi), imageOf<1>(src2, src2Step, roi)},
+                                         imageOf<1>(mask, maskStep, roi), 1, results...);
+}
+
+template<class Measure, class T, class... Results>
+QorResult measure(const T* src1, int src1Step, const T* src2, int src2Step, const uint8_t* mask, int maskStep,
+                  QoriRegionSize roi, int coi, Results*... results)
+{
+    return measureArea<Measure, 3, true>(std::array{imageOf<3>(src1, src1Step, roi), imageOf<3>(src2, src2Step, roi)},
+                                         imageOf<1>(mask, maskStep, roi), coi, results...);
+}
+
+} // namespace qor
