@@ -34,7 +34,7 @@ constexpr Bytes lowPrecisionRowBytes(Bytes taps)
 }
 
 template<int channels>
-constexpr Bytes lowPrecisionColumnBytes(Bytes width)
+constexpr Bytes lowPrecisionColumnBytes(Bytes width, Bytes /*taps*/)
 {
     return 12 * channels * roundedUp(width, 8) + 64;
 }

@@ -1,0 +1,373 @@
+// Rows filtered along themselves into rows that the caller keeps.
+//
+// Every output is the sum of the pixels in its window, weighted by the taps, over the divisor. The order in which the
+// products are added changes the last bit of a sum. It depends on the output's place in its row, and on nothing else:
+// the functions `sumRows` tell it for each type of pixel.
+
+#include "border/border.h"
+#include "filters/pipeline/lowprecision.h"
+#include "filters/pipeline/weights.h"
+#include "frame/entry.h"
+
+#include "qorcv/pipeline.h"
+
+namespace qor {
+namespace {
+
+template<class Src, class Dst, int channels>
+struct RowPass
+{
+    WindowRows<Src> rows;
+    Dst* const* out;
+    QoriBorderWord border;
+    ptrdiff_t inside; // so many outputs have their window within the row; the others are the row's ends
+
+    ptrdiff_t width() const { return rows.image.width; }
+    ptrdiff_t start() const { return inside > 0 ? rows.before : 0; }
+
+    // One sum for all outputs.
+    template<class Sum>
+    void operator()(const Sum& sum) const
+    {
+        for (ptrdiff_t y = 0; y < rows.image.height; ++y)
+            sumRow(rows, y, out[y], [&](auto run) { run(0, width() * channels, sum); });
+    }
+
+    // One sum for so many outputs from the first one inside the row on, and others for the rest of them and the ends.
+    template<class First, class Others, class Ends>
+    void operator()(ptrdiff_t count, const First& first, const Others& others, const Ends& ends) const
+    {
+        const ptrdiff_t begin = start() * channels, middle = begin + count * channels, end = begin + inside * channels;
+        for (ptrdiff_t y = 0; y < rows.image.height; ++y)
+            sumRow(rows, y, out[y], [&](auto run) {
+                run(0, begin, ends);
+                run(begin, middle, first);
+                run(middle, end, others);
+                run(end, width() * channels, ends);
+            });
+    }
+    template<class First, class Others>
+    void operator()(ptrdiff_t count, const First& first, const Others& others) const
+    {
+        (*this)(count, first, others, others);
+    }
+};
+
+// The outputs that go in blocks of so many, and those when one at least must be left over.
+constexpr ptrdiff_t inBlocks(ptrdiff_t outputs, ptrdiff_t size) { return outputs / size * size; }
+constexpr ptrdiff_t inBlocksButOne(ptrdiff_t outputs, ptrdiff_t size) { return (outputs - 1) / size * size; }
+
+template<int K>
+void sumRows(const RowPass<uint8_t, int16_t, 1>& pass, const Weights<K, int16_t>& w)
+{
+    const auto e = exactTaps<uint8_t, K>(w.taps, w.n());
+    auto exact = [=](auto x) { return w.f * exactSum(0, w.n(), e, x); };
+    const ptrdiff_t blocks = inBlocks(pass.inside, 16);
+    if (K == 3 || pass.width() < 256 || blocks == 0 || !e.narrow) return pass(exact);
+    if constexpr (K == 5) {
+        auto lastApart = [=](auto x) { return w.f * (exactSum(0, 4, e, x) + exactSum(4, 5, e, x)); };
+        pass(blocks, lastApart, exact, exact);
+    } else if constexpr (K == 0) {
+        pass(
+            blocks, exact, [=](auto x) { return w.f * addRounded(0.0f, 0, w.n(), w.k, x); }, exact);
+    }
+}
+
+template<class Src, int K>
+void sumRows(const RowPass<Src, int16_t, 3>& pass, const Weights<K, int16_t>& w)
+{
+    if constexpr (std::is_same_v<Src, uint8_t>) {
+        if (pass.width() <= 512)
+            return pass(
+                [=, e = exactTaps<uint8_t, K>(w.taps, w.n())](auto x) { return w.f * exactSum(0, w.n(), e, x); });
+    }
+    const ptrdiff_t blocks = inBlocksButOne(pass.inside, 8);
+    if constexpr (K == 3) {
+        auto others = [=](auto x) { return w.f * fused<1, 0, 2>(w.k, x); };
+        pass(
+            pass.inside - blocks < 5 ? blocks : blocks + 4, [=](auto x) { return inTurn(3, w.t, x); }, others);
+    } else if constexpr (K == 5) {
+        auto others = [=](auto x) { return w.f * fused<1, 0, 2, 3, 4>(w.k, x); };
+        pass(
+            blocks, [=](auto x) { return inTurn(5, w.t, x); }, others);
+    } else {
+        constexpr int lanes = std::is_same_v<Src, uint8_t> ? 32 : 8;
+        auto others = [=](auto x) { return w.f * inLanes<lanes, false, false>(w.n(), w.k, x); };
+        pass(
+            blocks, [=](auto x) { return inThrees(w.n(), w.t, x); }, others);
+    }
+}
+
+// Groups of four terms while more than four remain, each summed exactly, then the others one by one.
+template<int K, class X>
+auto inExactFours(ptrdiff_t n, const ExactTaps<K>& k, X x)
+{
+    decltype(exactSum(0, 4, k, x)) sum = 0;
+    ptrdiff_t i = 0;
+    for (; i + 4 < n; i += 4) sum = sum + exactSum(i, i + 4, k, x);
+    for (; i < n; ++i) sum = sum + exactSum(i, i + 1, k, x);
+    return sum;
+}
+
+void sumRows(const RowPass<int16_t, int16_t, 1>& pass, const Weights<3, int16_t>& w)
+{
+    auto single = [=](auto x) { return singleOfThree(w, x); };
+    if (pass.width() > 16)
+        return pass(
+            pass.inside, [=, e = exactTaps<int16_t, 3>(w.taps, 3)](auto x) { return w.f * exactSum(0, 3, e, x); },
+            single);
+    pass(
+        inBlocks(pass.inside, 4), [=](auto x) { return w.f * fused<1, 0, 2>(w.k, x); }, single);
+}
+
+template<class Taps, class X>
+auto fiveProducts(const Taps& k, X x)
+{
+    return std::array{k[0] * x(0), k[1] * x(1), k[2] * x(2), k[3] * x(3), k[4] * x(4)};
+}
+
+void sumRows(const RowPass<int16_t, int16_t, 1>& pass, const Weights<5, int16_t>& w)
+{
+    const auto e = exactTaps<int16_t, 5>(w.taps, 5);
+    auto single = [=](auto x) { return singleOfFive(w, x); };
+    if (pass.width() >= 256) {
+        auto lastApart = [=](auto x) { return w.f * (exactSum(0, 4, e, x) + exactSum(4, 5, e, x)); };
+        auto ends = [=](auto x) {
+            const auto p = fiveProducts(w.k, x);
+            return w.f * fma(w.k[4], x(4), (p[0] + p[2]) + (p[1] + p[3]));
+        };
+        return pass(inBlocks(pass.inside, 16), lastApart, single, ends);
+    }
+    int total = 0;
+    for (int i = 0; i < 5; ++i) total += std::abs(w.taps[i]);
+    if (total < 65535)
+        return pass(
+            pass.inside, [=](auto x) { return w.f * exactSum(0, 5, e, x); }, single);
+
+    const ptrdiff_t blocks = pass.inside < 8 ? 0 : inBlocks(pass.inside - 4, 4);
+    auto others = [=](auto x) {
+        const auto p = fiveProducts(w.t, x);
+        return (p[2] + p[3]) + ((p[0] + p[1]) + p[4]);
+    };
+    if (w.taps[0] == w.taps[4] && w.taps[1] == w.taps[3]) {
+        auto symmetric = [=](auto x) { return w.t[4] * (x(0) + x(4)) + (w.t[3] * (x(1) + x(3)) + w.t[2] * x(2)); };
+        pass(blocks, symmetric, others, single);
+    } else {
+        auto general = [=](auto x) {
+            const auto p = fiveProducts(w.t, x);
+            return ((p[0] + p[3]) + p[4]) + (p[1] + p[2]);
+        };
+        pass(blocks, general, others, single);
+    }
+}
+
+void sumRows(const RowPass<int16_t, int16_t, 1>& pass, const Weights<0, int16_t>& w)
+{
+    RowPass<int16_t, int16_t, 1> even = pass;
+    even.inside = inBlocks(pass.inside, 2); // an odd last output counts as an end
+    even(
+        inBlocks(pass.inside, 16),
+        [=, e = exactTaps<int16_t, 0>(w.taps, w.count)](auto x) { return w.f * inExactFours(w.count, e, x); },
+        [=](auto x) { return w.f * inLanes<8, true, true>(w.count, w.k, x); },
+        [=](auto x) { return w.f * inLanes<16, true, false>(w.count, w.k, x); });
+}
+
+// Groups of six terms while more than six remain, each summed from its last term to its first; then the others.
+template<bool fuseRest, class Taps, class X>
+auto inSixes(ptrdiff_t n, const Taps& k, X x)
+{
+    decltype(x(0)) sum = 0;
+    ptrdiff_t i = 0;
+    for (; i + 6 < n; i += 6) {
+        auto group = k[i + 5] * x(i + 5);
+        for (int j = 4; j >= 0; --j) group = fma(k[i + j], x(i + j), group);
+        sum = sum + group;
+    }
+    return fuseRest ? addFused(sum, i, n, k, x) : addRounded(sum, i, n, k, x);
+}
+
+template<int K>
+void sumRows(const RowPass<uint16_t, uint16_t, 1>& pass, const Weights<K, uint16_t>& w)
+{
+    if constexpr (K == 3) {
+        auto single = [=](auto x) { return singleOfThree(w, x); };
+        pass(
+            inBlocks(pass.inside, 4), [=](auto x) { return w.f * fused<1, 0, 2>(w.k, x); }, single);
+    } else if constexpr (K == 5) {
+        auto single = [=](auto x) { return singleOfFive(w, x); };
+        pass(
+            inBlocks(pass.inside, 4), [=](auto x) { return w.f * fused<4, 3, 2, 1, 0>(w.k, x); }, single);
+    } else {
+        auto others = [=](auto x) { return w.f * inLanes<16, true, false>(w.n(), w.k, x); };
+        pass(
+            inBlocksButOne(pass.inside, 8), [=](auto x) { return w.f * inSixes<true>(w.n(), w.k, x); }, others);
+    }
+}
+
+template<int K>
+void sumRows(const RowPass<uint16_t, uint16_t, 3>& pass, const Weights<K, uint16_t>& w)
+{
+    const ptrdiff_t blocks = inBlocksButOne(pass.inside, K == 3 && pass.width() < 256 ? 4 : 8);
+    if constexpr (K == 3) {
+        auto others = [=](auto x) { return w.f * fused<2, 1, 0>(w.k, x); };
+        pass(
+            blocks, [=](auto x) { return w.f * fused<1, 0, 2>(w.k, x); }, others);
+    } else if constexpr (K == 5) {
+        auto others = [=](auto x) { return w.f * fused<4, 3, 2, 1, 0>(w.k, x); };
+        pass(
+            blocks, [=](auto x) { return w.f * fused<1, 0, 2, 3, 4>(w.k, x); }, others);
+    } else {
+        auto others = [=](auto x) { return w.f * inLanes<8, true, true>(w.n(), w.k, x); };
+        pass(
+            blocks, [=](auto x) { return w.f * inThrees(w.n(), w.k, x); }, others);
+    }
+}
+
+template<int K>
+void sumRows(const RowPass<float, float, 1>& pass, const Weights<K, float>& w)
+{
+    if constexpr (K == 3) return pass([=](auto x) { return fused<1, 0, 2>(w.k, x); });
+    else if constexpr (K == 5) return pass([=](auto x) { return fused<1, 0, 2, 3, 4>(w.k, x); });
+    else {
+        auto ends = [=](auto x) { return inLanes<16, true, false>(w.n(), w.k, x); };
+        if (pass.width() <= 32 || pass.width() <= w.n()) return pass(ends);
+        auto others = [=](auto x) {
+            decltype(x(0)) sum = 0;
+            ptrdiff_t i = 0;
+            for (; i + 3 < w.n(); i += 3)
+                sum = (sum + w.k[i + 2] * x(i + 2)) + fma(w.k[i], x(i), w.k[i + 1] * x(i + 1));
+            return addRounded(sum, i, w.n(), w.k, x);
+        };
+        pass(
+            inBlocksButOne(pass.inside, 8), [=](auto x) { return inSixes<false>(w.n(), w.k, x); }, others, ends);
+    }
+}
+
+// Whole groups of eight terms go to four partial sums, two terms to each; the others follow one by one.
+template<class Taps, class X>
+auto inFourPairs(ptrdiff_t n, const Taps& k, X x)
+{
+    using V = decltype(x(0));
+    V sum = 0;
+    const ptrdiff_t whole = n / 8 * 8;
+    if (whole > 0) {
+        V partial[4] = {0, 0, 0, 0};
+        for (ptrdiff_t i = 0; i < whole; i += 8)
+            for (ptrdiff_t j = i; j < i + 4; ++j)
+                partial[j - i] = partial[j - i] + fma(k[j], x(j), k[j + 4] * x(j + 4));
+        sum = (partial[0] + partial[2]) + (partial[1] + partial[3]);
+    }
+    return addFused(sum, whole, n, k, x);
+}
+
+template<int K>
+void sumRows(const RowPass<float, float, 3>& pass, const Weights<K, float>& w)
+{
+    const ptrdiff_t blocks = inBlocksButOne(pass.inside, 8);
+    if constexpr (K == 3) {
+        auto others = [=](auto x) { return fused<2, 1, 0>(w.k, x); };
+        pass(
+            blocks, [=](auto x) { return fused<1, 0, 2>(w.k, x); }, others);
+    } else if constexpr (K == 5) {
+        auto others = [=](auto x) { return fused<4, 3, 2, 1, 0>(w.k, x); };
+        pass(
+            blocks, [=](auto x) { return fused<1, 0, 2, 3, 4>(w.k, x); }, others);
+    } else {
+        auto others = [=](auto x) { return inFourPairs(w.n(), w.k, x); };
+        pass(
+            blocks, [=](auto x) { return inThrees(w.n(), w.k, x); }, others);
+    }
+}
+
+template<class Src, class Dst, int channels, class Tap>
+void filterRows(const RowPass<Src, Dst, channels>& pass, const Tap* taps, int kernelSize, int divisor)
+{
+    withWeights(taps, kernelSize, divisor, [&](const auto& weights) { sumRows(pass, weights); });
+}
+
+// Outputs inside the row are narrow sums, its ends wide ones.
+template<int channels>
+void filterRowsInIntegers(const RowPass<int16_t, int16_t, channels>& pass, const int16_t* taps, int kernelSize,
+                          int divisor)
+{
+    const int16_t factor = lowPrecisionFactor(divisor);
+    const ptrdiff_t width = pass.width();
+    ptrdiff_t from = pass.start(), to = from + pass.inside;
+    if (channels == 1 && kernelSize == 5 && taps[0] == taps[4] && taps[1] == taps[3] && divisor == 16
+        && pass.rows.before == 2 && pass.border == qoriEdgeReplicate && width >= 11) {
+        from = 0;
+        to = (width - 2) / 8 * 8;
+    }
+    for (ptrdiff_t y = 0; y < pass.rows.image.height; ++y)
+        for (const auto& part : pass.rows.parts(y)) {
+            auto run = [&](ptrdiff_t from, ptrdiff_t to, auto sum) {
+                sumInIntegers(pass.out[y], std::max(from * channels, part.from), std::min(to * channels, part.to), taps,
+                              kernelSize, sum, AlongRow{part.window, channels});
+            };
+            run(0, from, WideSum{factor});
+            run(from, to, NarrowSum{factor});
+            run(to, width, WideSum{factor});
+        }
+}
+
+enum Checks { divisorFirst, borderFirst };
+
+template<class T, int channels>
+using BorderValue = std::conditional_t<channels == 1, T, const T*>;
+
+template<class Src, class Dst, class Tap, int channels, Checks order = divisorFirst,
+         auto filter = filterRows<Src, Dst, channels, Tap>>
+QorResult rowPipeline(const Src* src, int srcStep, Dst* const* dst, QoriRegionSize roi, const Tap* taps, int kernelSize,
+                      int anchor, QoriBorderWord border, BorderValue<Src, channels> value, int divisor, uint8_t* buffer)
+{
+    if (!src || !dst || !taps || !buffer) return qorResultNullPointer;
+    if (roi.height < 1 || roi.width < 1) return qorResultBadSize;
+    if (std::find(dst, dst + roi.height, nullptr) != dst + roi.height) return qorResultNullPointer;
+    if constexpr (channels > 1)
+        if (!value) return qorResultNullPointer;
+    if (kernelSize < 1) return qorResultBadSize;
+    if (anchor < 0 || anchor >= kernelSize) return qorResultAnchorOutside;
+    if (srcStep < rowBytes<Src>(roi.width, channels)) return qorResultStepTooSmall;
+    if (srcStep % sizeof(Src)) return qorResultStepMisaligned;
+    if (order == borderFirst && !Border::accepts(border)) return qorResultBorderUnsupported;
+    if (std::is_same_v<Tap, uint16_t> ? divisor < 1 : divisor == 0) return qorResultBadArgument;
+    if (!Border::accepts(border)) return qorResultBorderUnsupported;
+
+    const Src* values;
+    if constexpr (channels == 1) values = &value;
+    else values = value;
+    const Image<const Src> image{src, srcStep, roi.width, roi.height, channels};
+    const ptrdiff_t reach = kernelSize - 1;
+    const RowPass<Src, Dst, channels> pass{{image, Border(border).columns, values, anchor, reach - anchor,
+                                            Workspace(buffer).take<Src>(3 * reach * channels)},
+                                           dst,
+                                           border,
+                                           std::max<ptrdiff_t>(0, image.width - reach)};
+    filter(pass, taps, kernelSize, divisor);
+    return qorResultOk;
+}
+
+template<int channels>
+QorResult floatRowPipeline(const float* src, int srcStep, float* const* dst, QoriRegionSize roi, const float* taps,
+                           int kernelSize, int anchor, QoriBorderWord border, BorderValue<float, channels> value,
+                           uint8_t* buffer)
+{
+    return rowPipeline<float, float, float, channels>(src, srcStep, dst, roi, taps, kernelSize, anchor, border, value,
+                                                      1, buffer);
+}
+
+} // namespace
+} // namespace qor
+
+ENTRY(qoriFilterRowBorderPipeline_8u16s_C1R, qor::rowPipeline<uint8_t, int16_t, int16_t, 1, qor::borderFirst>)
+ENTRY(qoriFilterRowBorderPipeline_8u16s_C3R, qor::rowPipeline<uint8_t, int16_t, int16_t, 3>)
+ENTRY(qoriFilterRowBorderPipeline_16s_C1R, qor::rowPipeline<int16_t, int16_t, int16_t, 1>)
+ENTRY(qoriFilterRowBorderPipeline_16s_C3R, qor::rowPipeline<int16_t, int16_t, int16_t, 3, qor::borderFirst>)
+ENTRY(qoriFilterRowBorderPipeline_16u_C1R, qor::rowPipeline<uint16_t, uint16_t, uint16_t, 1>)
+ENTRY(qoriFilterRowBorderPipeline_16u_C3R, qor::rowPipeline<uint16_t, uint16_t, uint16_t, 3>)
+ENTRY(qoriFilterRowBorderPipeline_32f_C1R, qor::floatRowPipeline<1>)
+ENTRY(qoriFilterRowBorderPipeline_32f_C3R, qor::floatRowPipeline<3>)
+ENTRY(qoriFilterRowBorderPipeline_Low_16s_C1R,
+      qor::rowPipeline<int16_t, int16_t, int16_t, 1, qor::divisorFirst, qor::filterRowsInIntegers<1>>)
+ENTRY(qoriFilterRowBorderPipeline_Low_16s_C3R,
+      qor::rowPipeline<int16_t, int16_t, int16_t, 3, qor::divisorFirst, qor::filterRowsInIntegers<3>>)

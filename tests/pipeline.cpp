@@ -1,0 +1,416 @@
+// Passes along rows and down columns, against the plain sum of each output.
+
+#include <numeric>
+#include <vector>
+
+#include <qorcv.h>
+
+#include "support/border.h"
+#include "support/memory.h"
+#include "support/pixels.h"
+
+using namespace kit;
+
+namespace {
+
+template<class S, class D, int count, auto run, auto size>
+struct Pass
+{
+    using Src = S;
+    using Dst = D;
+    using Tap = std::conditional_t<std::is_same_v<S, uint8_t>, int16_t, S>;
+    static constexpr int channels = count;
+    static constexpr auto filter = run;
+    static constexpr auto bufferSize = size;
+};
+
+// The taps and samples of one output. Every step of these sums is a float, rounded by itself.
+struct Window
+{
+    std::vector<float> k, x;
+    float f; // one over the divisor
+
+    int taps() const { return int(k.size()); }
+
+    float fused(const std::vector<int>& order) const
+    {
+        float sum = k[order[0]] * x[order[0]];
+        for (size_t i = 1; i < order.size(); ++i) sum = std::fma(k[order[i]], x[order[i]], sum);
+        return sum;
+    }
+    float upwards() const
+    {
+        std::vector<int> order(taps());
+        std::iota(order.begin(), order.end(), 0);
+        return fused(order);
+    }
+    float rest(float sum, int from, bool fuse) const
+    {
+        for (int i = from; i < taps(); ++i) sum = fuse ? std::fma(k[i], x[i], sum) : sum + k[i] * x[i];
+        return sum;
+    }
+    // Whole numbers, rounded once.
+    float exact(int from, int to) const
+    {
+        double sum = 0;
+        for (int i = from; i < to; ++i) sum += double(k[i]) * x[i];
+        return float(sum);
+    }
+    float exact() const { return exact(0, taps()); }
+    float threes() const
+    {
+        float sum = k[0] * x[0];
+        int i = 1;
+        for (; i + 3 <= taps(); i += 3) sum += fused({i + 2, i + 1, i});
+        return rest(sum, i, true);
+    }
+    float sixes(bool fuse) const
+    {
+        float sum = 0;
+        int i = 0;
+        for (; taps() - i > 6; i += 6) sum += fused({i + 5, i + 4, i + 3, i + 2, i + 1, i});
+        return rest(sum, i, fuse);
+    }
+    float lanes(int count, bool fuseGroups, bool fuseRest) const
+    {
+        const int whole = taps() / count * count;
+        if (whole == 0) return rest(0, 0, fuseRest);
+        std::vector<float> sums(count);
+        for (int i = 0; i < whole; ++i) {
+            float& sum = sums[i % count];
+            sum = fuseGroups ? std::fma(k[i], x[i], sum) : sum + k[i] * x[i];
+        }
+        float eight[8], four[4];
+        for (int i = 0; i < 8; ++i) {
+            eight[i] = sums[i];
+            for (int j = i + 8; j < count; j += 8) eight[i] += sums[j];
+        }
+        for (int i = 0; i < 4; ++i) four[i] = eight[i] + eight[i + 4];
+        return rest((four[0] + four[2]) + (four[1] + four[3]), whole, fuseRest);
+    }
+    // Three and five taps, one output at a time.
+    float single() const
+    {
+        if (taps() == 3) return std::fma(std::fma(x[1], k[1], k[2] * x[2]), f, (x[0] * f) * k[0]);
+        const float a = std::fma(x[1], k[1], k[2] * x[2]), b = std::fma(x[0], k[0], k[3] * x[3]);
+        return f * std::fma(x[4], k[4], a + b);
+    }
+    Window scaled() const
+    {
+        Window result = *this;
+        for (float& tap : result.k) tap *= f;
+        return result;
+    }
+};
+
+// An output along a row before it is rounded. `j` counts from the first window that lies within the row.
+template<class Src, int channels>
+float rowValue(const Window& w, int width, int j)
+{
+    const int taps = w.taps(), count = std::max(0, width - taps + 1);
+    const bool inside = j >= 0 && j < count;
+    const float f = w.f;
+    auto inBlocks = [&](int size, int behind = 0) { return inside && j < (count - behind) / size * size; };
+
+    if constexpr (std::is_same_v<Src, uint8_t>) {
+        if (width <= (channels == 1 ? 255 : 512)) return f * w.exact();
+    }
+    if constexpr (std::is_same_v<Src, uint8_t> && channels == 1) {
+        if (taps == 5 && inBlocks(16)) return f * (w.exact(0, 4) + w.exact(4, 5));
+        if (taps == 3 || taps == 5 || !inside || count < 16 || inBlocks(16)) return f * w.exact();
+        int sum = 0;
+        for (int i = 0; i < taps; ++i) sum = int(std::nearbyint(float(sum) + w.k[i] * w.x[i]));
+        return f * float(sum);
+    } else if constexpr (std::is_same_v<Src, int16_t> && channels == 1) {
+        if (taps == 3)
+            return !inside       ? w.single()
+                   : width > 16  ? f * w.exact()
+                   : inBlocks(4) ? f * w.fused({1, 0, 2})
+                                 : w.single();
+        if (taps == 5) {
+            float total = 0, p[5], q[5];
+            for (int i = 0; i < 5; ++i) {
+                total += std::abs(w.k[i]);
+                p[i] = w.k[i] * w.x[i];
+                q[i] = w.k[i] * f * w.x[i];
+            }
+            if (width >= 256) {
+                if (!inside) return f * std::fma(w.k[4], w.x[4], (p[0] + p[2]) + (p[1] + p[3]));
+                return inBlocks(16) ? f * (w.exact(0, 4) + w.exact(4, 5)) : w.single();
+            }
+            if (!inside) return w.single();
+            if (total < 65535) return f * w.exact();
+            if (count - j / 4 * 4 < 8) return (q[2] + q[3]) + ((q[0] + q[1]) + q[4]);
+            if (w.k[0] != w.k[4] || w.k[1] != w.k[3]) return ((q[0] + q[3]) + q[4]) + (q[1] + q[2]);
+            return (w.x[0] + w.x[4]) * (w.k[4] * f) + ((w.x[1] + w.x[3]) * (w.k[3] * f) + q[2]);
+        }
+        if (inBlocks(16)) {
+            float sum = 0;
+            int i = 0;
+            for (; i < (taps - 1) / 4 * 4; i += 4) sum += w.exact(i, i + 4);
+            for (; i < taps; ++i) sum += w.exact(i, i + 1);
+            return f * sum;
+        }
+        return f * (inBlocks(2) ? w.lanes(8, true, true) : w.lanes(16, true, false));
+    } else if constexpr (std::is_same_v<Src, uint16_t> && channels == 1) {
+        if (taps == 3) return inBlocks(4) ? f * w.fused({1, 0, 2}) : w.single();
+        if (taps == 5) return inBlocks(4) ? f * w.fused({4, 3, 2, 1, 0}) : w.single();
+        return f * (inBlocks(8, 1) ? w.sixes(true) : w.lanes(16, true, false));
+    } else if constexpr (std::is_same_v<Src, uint16_t>) {
+        if (taps == 3) return f * (inBlocks(width < 256 ? 4 : 8, 1) ? w.fused({1, 0, 2}) : w.fused({2, 1, 0}));
+        if (taps == 5) return f * (inBlocks(8, 1) ? w.fused({1, 0, 2, 3, 4}) : w.fused({4, 3, 2, 1, 0}));
+        return f * (inBlocks(8, 1) ? w.threes() : w.lanes(8, true, true));
+    } else if constexpr (std::is_same_v<Src, float> && channels == 1) {
+        if (taps == 3) return w.fused({1, 0, 2});
+        if (taps == 5) return w.fused({1, 0, 2, 3, 4});
+        if (!inside || width <= 32 || width <= taps) return w.lanes(16, true, false);
+        if (inBlocks(8, 1)) return w.sixes(false);
+        float sum = 0;
+        int i = 0;
+        for (; taps - i > 3; i += 3) {
+            sum += w.k[i + 2] * w.x[i + 2];
+            sum += w.fused({i + 1, i});
+        }
+        return w.rest(sum, i, false);
+    } else if constexpr (std::is_same_v<Src, float>) {
+        if (taps == 3) return inBlocks(8, 1) ? w.fused({1, 0, 2}) : w.fused({2, 1, 0});
+        if (taps == 5) return inBlocks(8, 1) ? w.fused({1, 0, 2, 3, 4}) : w.fused({4, 3, 2, 1, 0});
+        if (inBlocks(8, 1)) return w.threes();
+        if (taps < 8) return w.rest(0, 0, true);
+        float lanes[4] = {};
+        for (int i = 0; i < taps / 8 * 8; i += 8)
+            for (int l = i; l < i + 4; ++l) lanes[l - i] += w.fused({l + 4, l});
+        return w.rest((lanes[0] + lanes[2]) + (lanes[1] + lanes[3]), taps / 8 * 8, true);
+    } else {
+        const bool fourMore = taps == 3 && inside && j < (count - 1) / 8 * 8 + 4 && count - (count - 1) / 8 * 8 >= 5;
+        if (inBlocks(8, 1) || fourMore) return taps == 3 || taps == 5 ? w.scaled().upwards() : w.scaled().threes();
+        if (taps == 3) return f * w.fused({1, 0, 2});
+        if (taps == 5) return f * w.fused({1, 0, 2, 3, 4});
+        return f * w.lanes(std::is_same_v<Src, uint8_t> ? 32 : 8, false, false);
+    }
+}
+
+// A value down a column, at place x of the n values of row y.
+template<class Dst>
+float columnValue(const Window& w, int n, int x, int y)
+{
+    const int taps = w.taps();
+    const float f = w.f;
+    if constexpr (std::is_same_v<Dst, int16_t>) {
+        const int tail = n % 16;
+        if (x < n - tail) return w.scaled().upwards();
+        if (taps == 5) return w.single();
+        if (taps != 3) return f * w.lanes(16, false, false);
+        if (std::abs(w.k[0]) + std::abs(w.k[1]) + std::abs(w.k[2]) < 65535 && n >= 16 && tail >= 5)
+            return w.scaled().upwards();
+        return x < n / 4 * 4 ? f * w.fused({1, 0, 2}) : w.single();
+    } else if constexpr (std::is_same_v<Dst, uint16_t>) {
+        if (taps == 3) return x < n / 4 * 4 ? f * w.upwards() : w.single();
+        if (taps == 5) return x < n / 8 * 8 ? f * w.upwards() : w.single();
+        if (x < n / 16 * 16) return f * w.upwards();
+        if (x < n / 8 * 8) return f * w.rest(0, 0, false);
+        float p[8] = {};
+        for (int i = 0; i < taps / 8 * 8; ++i) p[i % 8] = std::fma(w.k[i], w.x[i], p[i % 8]);
+        float sum = ((p[0] + p[1]) + (p[2] + p[3])) + ((p[4] + p[5]) + (p[6] + p[7]));
+        for (int i = taps - 1; i >= taps / 8 * 8; --i) sum = std::fma(w.k[i], w.x[i], sum);
+        return f * sum;
+    } else if constexpr (std::is_same_v<Dst, float>) {
+        if (taps == 3) return w.fused({1, 0, 2});
+        if (taps == 5) return w.fused({4, 3, 2, 1, 0});
+        return x < n / 16 * 16 ? w.upwards() : w.rest(w.k[0] * w.x[0], 1, false);
+    } else {
+        const bool isSigned = std::is_signed_v<Dst>;
+        const int block = taps == 3 && y == 0 ? 4 : taps == 3 || taps == 5 ? 8 : 16;
+        const bool inBlocks = x < n / block * block;
+        const Window t = w.scaled();
+        if (isSigned && !inBlocks) return f * w.rest(0, 0, false);
+        if (taps == 3 && (isSigned || n <= 256)) {
+            const bool symmetric = inBlocks && y > 0 && w.k[0] == w.k[2];
+            return symmetric ? std::fma(t.k[1], w.x[1], (w.x[0] + w.x[2]) * t.k[0]) : t.fused({1, 0, 2});
+        }
+        return isSigned && taps == 5 ? t.fused({4, 3, 2, 1, 0}) : t.upwards();
+    }
+}
+
+template<class Dst>
+Dst rounded(float value)
+{
+    if constexpr (std::is_same_v<Dst, float>) return value;
+    else
+        return Dst(
+            std::clamp<float>(std::nearbyint(value), std::numeric_limits<Dst>::min(), std::numeric_limits<Dst>::max()));
+}
+
+template<class P>
+QorResult filterRows(const TestImage<typename P::Src>& src, const TestImage<typename P::Dst>& dst,
+                     const std::vector<typename P::Tap>& taps, int anchor, QoriBorderWord border,
+                     const typename P::Src* value, int divisor)
+{
+    int size = 0;
+    EXPECT_EQ(P::bufferSize(src.size(), int(taps.size()), &size), 0);
+    const WorkBuffer buffer(size, WorkBuffer::atPage);
+    std::vector<typename P::Dst*> rows;
+    for (int y = 0; y < dst.height; ++y) rows.push_back(dst.row(y));
+    const auto borderValue = [&] {
+        if constexpr (P::channels == 1) return *value;
+        else return value;
+    }();
+    auto filter = [&](auto... divisor) {
+        return P::filter(src.data(), src.step(), rows.data(), src.size(), taps.data(), int(taps.size()), anchor, border,
+                         borderValue, divisor..., buffer.data());
+    };
+    if constexpr (std::is_same_v<typename P::Src, float>) return filter();
+    else return filter(divisor);
+}
+
+// Taps, a divisor and samples whose sums show the order of their additions: small ones that often end halfway between
+// two results, or large ones that no float holds exactly.
+template<class P>
+struct Weights
+{
+    std::vector<typename P::Tap> taps;
+    int divisor = 1;
+    bool small;
+
+    Weights(int count, Random& random) : taps(count), small(random.value(0, 1))
+    {
+        using Tap = typename P::Tap;
+        using Limits = std::numeric_limits<Tap>;
+        const bool symmetric = random.value(0, 2) == 0;
+        double total = 0;
+        for (int i = 0; i < count; ++i) {
+            if constexpr (std::is_same_v<Tap, float>) taps[i] = random.value<Tap>(-1, 1);
+            else if (small) taps[i] = random.value<Tap>(std::is_signed_v<Tap> ? -9 : 0, 9);
+            else taps[i] = random.value<Tap>(Limits::min(), Limits::max());
+            if (symmetric && i >= count / 2) taps[i] = taps[count - 1 - i];
+            total += std::abs(double(taps[i]));
+        }
+        if (std::is_same_v<Tap, float>) return;
+        const double range =
+            double(std::numeric_limits<typename P::Src>::max()) / std::numeric_limits<typename P::Dst>::max();
+        divisor = small ? 2 * random.value(2, 15) : int(total * range) + random.value(1, 99);
+        if (std::is_signed_v<Tap> && random.value(0, 3) == 0) divisor = -divisor;
+    }
+
+    void fill(const TestImage<typename P::Src>& image, Random& random) const
+    {
+        if (std::is_same_v<typename P::Src, float> || !small) random.fill(image);
+        else random.fill(image, 0, 120);
+    }
+    Window window(auto sample) const
+    {
+        Window w{{taps.begin(), taps.end()}, std::vector<float>(taps.size()), 1.0f / float(divisor)};
+        for (int i = 0; i < w.taps(); ++i) w.x[i] = sample(i);
+        return w;
+    }
+};
+
+const int kernelSizes[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 13, 16, 17, 33, 40};
+const int widths[] = {1,  2,  3,  5,  6,  7,  8,  10, 11,  13,  15,  16,  17,  19,  20,
+                      21, 24, 31, 33, 36, 47, 85, 86, 255, 256, 259, 300, 512, 513, 520};
+
+} // namespace
+
+template<class>
+struct PipelineRows : testing::Test
+{
+};
+using RowPasses = testing::Types<
+    Pass<uint8_t, int16_t, 1, qoriFilterRowBorderPipeline_8u16s_C1R,
+         qoriFilterRowBorderPipelineGetBufferSize_8u16s_C1R>,
+    Pass<uint8_t, int16_t, 3, qoriFilterRowBorderPipeline_8u16s_C3R,
+         qoriFilterRowBorderPipelineGetBufferSize_8u16s_C3R>,
+    Pass<int16_t, int16_t, 1, qoriFilterRowBorderPipeline_16s_C1R, qoriFilterRowBorderPipelineGetBufferSize_16s_C1R>,
+    Pass<int16_t, int16_t, 3, qoriFilterRowBorderPipeline_16s_C3R, qoriFilterRowBorderPipelineGetBufferSize_16s_C3R>,
+    Pass<uint16_t, uint16_t, 1, qoriFilterRowBorderPipeline_16u_C1R, qoriFilterRowBorderPipelineGetBufferSize_16u_C1R>,
+    Pass<uint16_t, uint16_t, 3, qoriFilterRowBorderPipeline_16u_C3R, qoriFilterRowBorderPipelineGetBufferSize_16u_C3R>,
+    Pass<float, float, 1, qoriFilterRowBorderPipeline_32f_C1R, qoriFilterRowBorderPipelineGetBufferSize_32f_C1R>,
+    Pass<float, float, 3, qoriFilterRowBorderPipeline_32f_C3R, qoriFilterRowBorderPipelineGetBufferSize_32f_C3R>>;
+TYPED_TEST_SUITE(PipelineRows, RowPasses);
+
+TYPED_TEST(PipelineRows, AddInTheOrderOfTheirPlace)
+{
+    using Src = typename TypeParam::Src;
+    using Dst = typename TypeParam::Dst;
+    constexpr int channels = TypeParam::channels;
+    constexpr QoriBorderWord borders[] = {1, 3, 6, 0xF0, 0x41, 0x83, 0x93};
+    Random random(1);
+    for (const int taps : kernelSizes)
+        for (const int width : widths) {
+            const Weights<TypeParam> weights(taps, random);
+            const QoriBorderWord border = borders[random.value(0, 6)];
+            const int anchor = random.value(0, taps - 1);
+            SCOPED_TRACE(testing::Message() << taps << " taps, anchor " << anchor << ", width " << width << ", border "
+                                            << std::hex << border << std::dec << ", divisor " << weights.divisor);
+            const TestImage<Src> src(width, width < 64 ? 9 : 3, channels, {.around = inMemory(border, taps)});
+            weights.fill(src, random);
+            const Src value[] = {11, 22, 33};
+            const TestImage<Dst> dst(src.width, src.height, channels);
+            ASSERT_EQ(filterRows<TypeParam>(src, dst, weights.taps, anchor, border, value, weights.divisor), 0);
+            const Bordered pixel{src, border, value};
+            ASSERT_TRUE(samePixels(dst, [&](int x, int y, int c) {
+                const Window w = weights.window([&](int i) { return pixel(x - anchor + i, y, c); });
+                return rounded<Dst>(rowValue<Src, channels>(w, width, x - anchor));
+            }));
+        }
+}
+
+template<class>
+struct PipelineColumns : testing::Test
+{
+};
+using ColumnPasses = testing::Types<
+    Pass<int16_t, int16_t, 1, qoriFilterColumnPipeline_16s_C1R, qoriFilterColumnPipelineGetBufferSize_16s_C1R>,
+    Pass<int16_t, int16_t, 3, qoriFilterColumnPipeline_16s_C3R, qoriFilterColumnPipelineGetBufferSize_16s_C3R>,
+    Pass<int16_t, uint8_t, 1, qoriFilterColumnPipeline_16s8u_C1R, qoriFilterColumnPipelineGetBufferSize_16s8u_C1R>,
+    Pass<int16_t, uint8_t, 3, qoriFilterColumnPipeline_16s8u_C3R, qoriFilterColumnPipelineGetBufferSize_16s8u_C3R>,
+    Pass<int16_t, int8_t, 1, qoriFilterColumnPipeline_16s8s_C1R, qoriFilterColumnPipelineGetBufferSize_16s8s_C1R>,
+    Pass<int16_t, int8_t, 3, qoriFilterColumnPipeline_16s8s_C3R, qoriFilterColumnPipelineGetBufferSize_16s8s_C3R>,
+    Pass<uint16_t, uint16_t, 1, qoriFilterColumnPipeline_16u_C1R, qoriFilterColumnPipelineGetBufferSize_16u_C1R>,
+    Pass<uint16_t, uint16_t, 3, qoriFilterColumnPipeline_16u_C3R, qoriFilterColumnPipelineGetBufferSize_16u_C3R>,
+    Pass<float, float, 1, qoriFilterColumnPipeline_32f_C1R, qoriFilterColumnPipelineGetBufferSize_32f_C1R>,
+    Pass<float, float, 3, qoriFilterColumnPipeline_32f_C3R, qoriFilterColumnPipelineGetBufferSize_32f_C3R>>;
+TYPED_TEST_SUITE(PipelineColumns, ColumnPasses);
+
+namespace {
+
+template<class P>
+QorResult filterColumns(const std::vector<const typename P::Src*>& rows, const TestImage<typename P::Dst>& dst,
+                        const std::vector<typename P::Tap>& taps, int divisor)
+{
+    int size = 0;
+    EXPECT_EQ(P::bufferSize(dst.size(), int(taps.size()), &size), 0);
+    const WorkBuffer buffer(size, WorkBuffer::atPage);
+    auto filter = [&](auto... divisor) {
+        return P::filter(rows.data(), dst.data(), dst.step(), dst.size(), taps.data(), int(taps.size()), divisor...,
+                         buffer.data());
+    };
+    if constexpr (std::is_same_v<typename P::Src, float>) return filter();
+    else return filter(divisor);
+}
+
+} // namespace
+
+TYPED_TEST(PipelineColumns, AddInTheOrderOfTheirPlace)
+{
+    using Src = typename TypeParam::Src;
+    using Dst = typename TypeParam::Dst;
+    constexpr int channels = TypeParam::channels;
+    Random random(2);
+    for (const int taps : kernelSizes)
+        for (const int width : widths) {
+            const Weights<TypeParam> weights(taps, random);
+            SCOPED_TRACE(testing::Message() << taps << " taps, width " << width << ", divisor " << weights.divisor);
+            const TestImage<Dst> dst(width, width < 64 ? 9 : 3, channels);
+            const TestImage<Src> src(width, dst.height + taps - 1, channels);
+            weights.fill(src, random);
+            std::vector<const Src*> rows;
+            for (int y = 0; y < src.height; ++y) rows.push_back(src.row(src.height - 1 - y)); // in any order
+            ASSERT_EQ(filterColumns<TypeParam>(rows, dst, weights.taps, weights.divisor), 0);
+            ASSERT_TRUE(samePixels(dst, [&](int x, int y, int c) {
+                const int place = x * channels + c;
+                const Window w = weights.window([&](int i) { return rows[y + i][place]; });
+                return rounded<Dst>(columnValue<Dst>(w, width * channels, place, y));
+            }));
+        }
+}
