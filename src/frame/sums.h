@@ -133,13 +133,17 @@ inline __m256i sixteenWords(const uint8_t* p) { return _mm256_cvtepu8_epi16(_mm_
 inline __m256i sixteenWords(const int16_t* p) { return _mm256_loadu_si256((const __m256i*)p); }
 
 template<int N, class Where>
-[[gnu::noinline]] Woven longExactSum(ptrdiff_t from, ptrdiff_t to, ExactTaps<N> k, Samples<SixteenFrom, Where> x)
+Woven longExactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<SixteenFrom, Where> x)
 {
-    int64_t sums[16] = {};
-    for (ptrdiff_t i = from; i < to; ++i)
-        for (int j = 0; j < 16; ++j) sums[j] += int64_t(k.taps[i]) * x.where(i)[x.at.x + j];
     float rounded[16];
-    std::copy_n(sums, 16, rounded);
+    for (int j = 0; j < 16; ++j) {
+        int64_t sum = 0;
+        for (ptrdiff_t i = from; i < to; ++i) {
+            asm(""); // rare: vectors or a call would push the taps of the usual sum out of their registers
+            sum += int64_t(k.taps[i]) * x.where(i)[x.at.x + j];
+        }
+        rounded[j] = float(sum);
+    }
     return woven(sixteen(rounded));
 }
 
