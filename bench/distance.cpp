@@ -34,5 +34,35 @@ void bench::cases()
             std::array{5, 7, 11});
         add("qoriDistanceTransform_5x5_8u32f_C1R", float(), qoriDistanceTransform_5x5_8u32f_C1R,
             std::array{1.0f, 1.4f, 2.1969f});
+        measure<uint8_t, float>("qoriTrueDistanceTransform_8u32f_C1R" + zeros, [=](auto src, auto dst) {
+            scatter(src, every);
+            int32_t size = 0;
+            qoriTrueDistanceTransformGetBufferSize_8u32f_C1R(src.size, &size);
+            return [=, buffer = std::vector<uint8_t>(size)]() mutable {
+                return qoriTrueDistanceTransform_8u32f_C1R(src.data, src.step, dst.data, dst.step, src.size,
+                                                           buffer.data());
+            };
+        });
     }
+
+    auto march = [](const std::string& name, float radius, auto mark) {
+        measure<uint8_t, float>("qoriFastMarching_8u32f_C1R, " + name, [=](auto mask, auto dst) {
+            mark(mask);
+            int32_t size = 0;
+            qoriFastMarchingGetBufferSize_8u32f_C1R(mask.size, &size);
+            return [=, buffer = std::vector<uint8_t>(size)]() mutable {
+                return qoriFastMarching_8u32f_C1R(mask.data, mask.step, dst.data, dst.step, mask.size, buffer.data(),
+                                                  radius);
+            };
+        });
+    };
+    march("all inside", 0, [](auto mask) {
+        for (int y = 0; y < mask.size.height; ++y) std::fill_n(mask.row(y), mask.size.width, 1);
+    });
+    auto squares = [](auto mask) {
+        for (int y = 0; y < mask.size.height; ++y)
+            for (int x = 0; x < mask.size.width; ++x) mask.row(y)[x] = x % 240 < 40 && y % 216 < 40;
+    };
+    march("forty squares", 0, squares);
+    march("forty squares and a band", 5, squares);
 }

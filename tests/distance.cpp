@@ -158,3 +158,142 @@ TEST(Chamfer, AddsFloatsInTheirOrder)
             << testing::PrintToString(weights);
     }
 }
+
+static TestImage<float> euclideanMap(const TestImage<uint8_t>& source)
+{
+    int32_t size = 0;
+    EXPECT_EQ(qoriTrueDistanceTransformGetBufferSize_8u32f_C1R(source.size(), &size), 0);
+    const WorkBuffer buffer(size);
+    const TestImage<float> map(source.width, source.height);
+    EXPECT_EQ(qoriTrueDistanceTransform_8u32f_C1R(source.data(), source.step(), map.data(), map.step(), map.size(),
+                                                  buffer.data()),
+              0);
+    return map;
+}
+
+TEST(Euclidean, FindsTheNearestZero)
+{
+    Random random(3);
+    for (int i = 0; i < 1000; ++i) {
+        const TestImage<uint8_t> source(random.value(1, 40), random.value(1, 40));
+        scatterZeros(source, random, std::array{0, 2, 30, 400, 1000}[i % 5]);
+        const auto map = euclideanMap(source);
+        ASSERT_TRUE(samePixels(map, [&](int x, int y, int) {
+            float square = std::numeric_limits<float>::max();
+            for (int v = 0; v < source.height; ++v)
+                for (int u = 0; u < source.width; ++u)
+                    if (!source.at(u, v)) square = std::min<float>(square, (x - u) * (x - u) + (y - v) * (y - v));
+            return std::sqrt(square);
+        }));
+    }
+}
+
+static TestImage<float> marchingMap(const TestImage<uint8_t>& mask, float radius)
+{
+    int32_t size = 0;
+    EXPECT_EQ(qoriFastMarchingGetBufferSize_8u32f_C1R(mask.size(), &size), 0);
+    const WorkBuffer buffer(size);
+    const TestImage<float> map(mask.width, mask.height);
+    EXPECT_EQ(
+        qoriFastMarching_8u32f_C1R(mask.data(), mask.step(), map.data(), map.step(), map.size(), buffer.data(), radius),
+        0);
+    return map;
+}
+
+// The same sweeps, with every pixel of every row looked at, one by one.
+class PlainMarch
+{
+public:
+    PlainMarch(const TestImage<uint8_t>& mask, float radius) : mask(mask), radius(radius)
+    {
+        for (int i = 0; i < mask.width * mask.height; ++i)
+            map.push_back(mask.at(i % mask.width, i / mask.width) ? 1e30f : 0);
+        if (mask.at(0, 0)) map[0] = 999999;
+        sweepRow(0, 0);
+        bool changed = true;
+        for (int pass = 0; pass < 3 || changed; ++pass) {
+            changed = false;
+            for (int i = 1; i < mask.height; ++i)
+                if (pass % 2 ? sweepRow(mask.height - 1 - i, 1) : sweepRow(i, -1)) changed = true;
+        }
+    }
+    float at(int x, int y) const { return map[y * mask.width + x]; }
+
+private:
+    bool sweepRow(int y, int behind)
+    {
+        bool changed = false;
+        for (int x = 0; x < mask.width; ++x) changed |= improve(x, y, behind, -1);
+        for (int x = mask.width - 2; x >= 0; --x) changed |= improve(x, y, behind, 1);
+        return changed;
+    }
+
+    bool improve(int x, int y, int behind, int beside)
+    {
+        float& pixel = map[y * mask.width + x];
+        const float before = pixel;
+        std::vector<float> neighbours; // one or two
+        if (behind) neighbours.push_back(at(x, y + behind));
+        if (x + beside >= 0) neighbours.push_back(at(x + beside, y));
+        if (mask.at(x, y)) {
+            for (float& v : neighbours) v = std::max(v, 0.0f);
+            if (const float found = next(neighbours); found < pixel) pixel = found;
+        } else if (radius != 0) {
+            if (std::any_of(neighbours.begin(), neighbours.end(), [](float v) { return v > 0; })) {
+                pixel = -1e-10f;
+            } else {
+                std::erase(neighbours, 0.0f);
+                for (float& v : neighbours) v = -v;
+                const float found = next(neighbours);
+                if ((pixel == 0 || found < -pixel) && found <= radius + 1e-5f) pixel = -found;
+            }
+        }
+        return pixel != before;
+    }
+
+    static float next(const std::vector<float>& v)
+    {
+        if (v.empty()) return INFINITY;
+        if (v.size() == 1 || std::abs(v[0] - v[1]) >= 1) return *std::min_element(v.begin(), v.end()) + 1;
+        const float apart = v[0] - v[1];
+        return 0.5f * ((v[0] + v[1]) + std::sqrt(std::fma(-apart, apart, 2.0f)));
+    }
+
+    const TestImage<uint8_t>& mask;
+    const float radius;
+    std::vector<float> map;
+};
+
+TEST(FastMarching, SweepsUntilNothingChanges)
+{
+    Random random(4);
+    for (int i = 0; i < 1500; ++i) {
+        const TestImage<uint8_t> mask(random.value(1, 50), random.value(1, 20));
+        scatterZeros(mask, random, std::array{0, 1, 2, 30, 400}[i % 5]);
+        if (i % 2) // blobs
+            for (int y = 0; y < mask.height; ++y)
+                for (int x = 0; x < mask.width; ++x)
+                    mask.at(x, y) = std::sin(x * 0.01 * (i % 31)) + std::cos(y * 0.01 * (i % 53)) > 0.8;
+        const float radius = std::array{0.0f, -0.0f, 1.5f, 6.0f, 100.0f, NAN}[i % 6];
+        const PlainMarch expected(mask, radius);
+        ASSERT_TRUE(samePixels(marchingMap(mask, radius), [&](int x, int y, int) { return expected.at(x, y); }))
+            << "radius " << radius;
+    }
+}
+
+TEST(FastMarching, GrowsByOneAcrossTheFront)
+{
+    const TestImage<uint8_t> square(5, 5);
+    for (int y = 0; y < 5; ++y) std::fill_n(square.row(y), 5, 1);
+    square.at(2, 2) = 0;
+    const auto map = marchingMap(square, 0);
+    const float corner = 3.252436f, diagonal = 1.7071068f;
+    EXPECT_TRUE(sameValues(std::span(map.row(2), 5), std::array{2.0f, 1.0f, 0.0f, 1.0f, 2.0f}));
+    EXPECT_FLOAT_EQ(map.at(1, 1), diagonal);
+    EXPECT_FLOAT_EQ(map.at(4, 0), corner);
+
+    const TestImage<uint8_t> line(12, 1);
+    for (int x = 0; x < 12; ++x) line.at(x, 0) = 4 <= x && x < 7;
+    EXPECT_TRUE(sameValues(std::span(marchingMap(line, 2.5f).data(), 12),
+                           std::array<float, 12>{0, -2, -1, -1e-10f, 1, 2, 1, -1e-10f, -1, -2, 0, 0}));
+}

@@ -39,6 +39,18 @@ QorResult qoriDistanceTransform_5x5_8u16u_C1R(const uint8_t* pSrc, int32_t srcSt
 QorResult qoriDistanceTransform_5x5_8u32f_C1R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
                                               QoriRegionSize roiSize, const float* pMetrics);
 
+/* The exact Euclidean distance. Where there is no zero, the map holds the root of the largest float. */
+QorResult qoriTrueDistanceTransformGetBufferSize_8u32f_C1R(QoriRegionSize roiSize, int32_t* pBufferSize);
+QorResult qoriTrueDistanceTransform_8u32f_C1R(const uint8_t* pSrc, int32_t srcStep, float* pDst, int32_t dstStep,
+                                              QoriRegionSize roiSize, uint8_t* pBuffer);
+
+/* The distance by fast marching: each pixel where the mask is not 0 takes it from its neighbours, so that it grows by one
+   across its own front. With a radius above 0, the pixels outside get a band of negative distances as wide: -1e-10 where
+   they touch the inside, and minus the distance from there further out. Beyond the band, and without one, they are 0. */
+QorResult qoriFastMarchingGetBufferSize_8u32f_C1R(QoriRegionSize roiSize, int32_t* pBufferSize);
+QorResult qoriFastMarching_8u32f_C1R(const uint8_t* pMask, int32_t maskStep, float* pDst, int32_t dstStep,
+                                     QoriRegionSize roiSize, uint8_t* pBuffer, float radius);
+
 #ifdef __cplusplus
 }
 #endif

@@ -174,16 +174,17 @@ private:
     ptrdiff_t lowerChains(ptrdiff_t y, ptrdiff_t x, ptrdiff_t to) const
     {
         T* const row = map.row(y);
+        const V axial = V::all(mask.axial);
+        V before = V::all(row[way * (x - 1)]);
         for (; x + V::count <= to; x += V::count) {
-            const V v = fromRowsBefore(V::load(place(row, x)), x, y);
-            v.store(place(row, x));
-            const V beside = V::load(place(row, x - 1)) + V::all(mask.axial);
-            if (_mm256_movemask_ps(_mm256_cmp_ps((__m256)beside.v, (__m256)v.v, _CMP_LT_OQ)) == 0) continue;
-            T last = row[way * (x - 1)];
-            for (ptrdiff_t i = x; i < x + V::count; ++i) {
-                asm("");
-                last = row[way * i] = std::min<Weight<T>>(row[way * i], last + mask.axial);
+            V v = fromRowsBefore(V::load(place(row, x)), x, y);
+            for (;;) {
+                const V beside = V{movedDown<4>(v.v, before.v)} + axial;
+                if (_mm256_movemask_ps(_mm256_cmp_ps((__m256)beside.v, (__m256)v.v, _CMP_LT_OQ)) == 0) break;
+                v = least(v, beside);
             }
+            v.store(place(row, x));
+            before = v;
         }
         return x;
     }
@@ -311,12 +312,10 @@ private:
         return true;
     }
 
-    // Two knight's steps make a diagonal one if the pixel between them is inside. Among the last rows, a step down
-    // counts the detour in the first column only: elsewhere the steps themselves have been taken.
+    // Two knight's steps make a diagonal one if the pixel between them is inside.
     Weight<T> diagonalStep(ptrdiff_t fromX, ptrdiff_t fromY, ptrdiff_t x, ptrdiff_t y) const
     {
         const ptrdiff_t right = x - fromX, down = y - fromY;
-        if (settling && down > 0 && fromX > 0) return diagonal;
         const bool hasDetour = isInside(fromX + 2 * right, fromY - down) || isInside(fromX - right, fromY + 2 * down);
         return hasDetour ? detour : diagonal;
     }
@@ -325,8 +324,7 @@ private:
 
     const Image<T> map;
     const bool isThin, isRegular;
-    bool settling = false; // the last rows, by themselves
-    ptrdiff_t top = 0;     // rows above it are left alone
+    ptrdiff_t top = 0; // rows above it are left alone
     Weight<T> axial, diagonal, knight;
     Weight<T> detour = diagonal, twoAxial = axial + axial, twoDiagonal = diagonal + diagonal;
 };
