@@ -7,6 +7,148 @@
 extern "C" {
 #endif
 
+/* What a fill has painted. */
+typedef struct QoriFillRegion
+{
+    double area;     /* the number of pixels */
+    double value[3]; /* the new value, a number for each channel */
+    QoriRegion bounds;
+} QoriFillRegion;
+
+/* Flood fills give a new value to the seed pixel and to all that is connected with it, through 4 or 8 neighbours.
+   Values and differences of three-channel images are pointers to three numbers. The region's record is written at the
+   end.
+
+   Pixels that are equal to the seed. Where the seed holds the new value already, nothing is written, nor is the
+   record. */
+QorResult qoriFloodFillGetSize(QoriRegionSize roi, int32_t* bufferSize);
+QorResult qoriFloodFill_4Con_8u_C1IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed, uint8_t newVal,
+                                     QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_8Con_8u_C1IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed, uint8_t newVal,
+                                     QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_4Con_16u_C1IR(uint16_t* image, int32_t step, QoriRegionSize roi, QoriPos seed, uint16_t newVal,
+                                      QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_8Con_16u_C1IR(uint16_t* image, int32_t step, QoriRegionSize roi, QoriPos seed, uint16_t newVal,
+                                      QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_4Con_32s_C1IR(int32_t* image, int32_t step, QoriRegionSize roi, QoriPos seed, int32_t newVal,
+                                      QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_8Con_32s_C1IR(int32_t* image, int32_t step, QoriRegionSize roi, QoriPos seed, int32_t newVal,
+                                      QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_4Con_32f_C1IR(float* image, int32_t step, QoriRegionSize roi, QoriPos seed, float newVal,
+                                      QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_8Con_32f_C1IR(float* image, int32_t step, QoriRegionSize roi, QoriPos seed, float newVal,
+                                      QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_4Con_8u_C3IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                     const uint8_t* newVal, QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_8Con_8u_C3IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                     const uint8_t* newVal, QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_4Con_16u_C3IR(uint16_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                      const uint16_t* newVal, QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_8Con_16u_C3IR(uint16_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                      const uint16_t* newVal, QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_4Con_32f_C3IR(float* image, int32_t step, QoriRegionSize roi, QoriPos seed, const float* newVal,
+                                      QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_8Con_32f_C3IR(float* image, int32_t step, QoriRegionSize roi, QoriPos seed, const float* newVal,
+                                      QoriFillRegion* region, uint8_t* buffer);
+
+/* Pixels from `lowDiff` below the seed's value to `upDiff` above it, with the buffer of the fills above. */
+QorResult qoriFloodFill_Range4Con_8u_C1IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                          uint8_t newVal, uint8_t lowDiff, uint8_t upDiff, QoriFillRegion* region,
+                                          uint8_t* buffer);
+QorResult qoriFloodFill_Range8Con_8u_C1IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                          uint8_t newVal, uint8_t lowDiff, uint8_t upDiff, QoriFillRegion* region,
+                                          uint8_t* buffer);
+QorResult qoriFloodFill_Range4Con_16u_C1IR(uint16_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                           uint16_t newVal, uint16_t lowDiff, uint16_t upDiff, QoriFillRegion* region,
+                                           uint8_t* buffer);
+QorResult qoriFloodFill_Range8Con_16u_C1IR(uint16_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                           uint16_t newVal, uint16_t lowDiff, uint16_t upDiff, QoriFillRegion* region,
+                                           uint8_t* buffer);
+QorResult qoriFloodFill_Range4Con_32f_C1IR(float* image, int32_t step, QoriRegionSize roi, QoriPos seed, float newVal,
+                                           float lowDiff, float upDiff, QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Range8Con_32f_C1IR(float* image, int32_t step, QoriRegionSize roi, QoriPos seed, float newVal,
+                                           float lowDiff, float upDiff, QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Range4Con_8u_C3IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                          const uint8_t* newVal, const uint8_t* lowDiff, const uint8_t* upDiff,
+                                          QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Range8Con_8u_C3IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                          const uint8_t* newVal, const uint8_t* lowDiff, const uint8_t* upDiff,
+                                          QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Range4Con_16u_C3IR(uint16_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                           const uint16_t* newVal, const uint16_t* lowDiff, const uint16_t* upDiff,
+                                           QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Range8Con_16u_C3IR(uint16_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                           const uint16_t* newVal, const uint16_t* lowDiff, const uint16_t* upDiff,
+                                           QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Range4Con_32f_C3IR(float* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                           const float* newVal, const float* lowDiff, const float* upDiff,
+                                           QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Range8Con_32f_C3IR(float* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                           const float* newVal, const float* lowDiff, const float* upDiff,
+                                           QoriFillRegion* region, uint8_t* buffer);
+
+/* Pixels from `lowDiff` below the value of a neighbour that has joined to `upDiff` above it. */
+QorResult qoriFloodFillGetSize_Grad(QoriRegionSize roi, int32_t* bufferSize);
+QorResult qoriFloodFill_Grad4Con_8u_C1IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed, uint8_t newVal,
+                                         uint8_t lowDiff, uint8_t upDiff, QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Grad8Con_8u_C1IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed, uint8_t newVal,
+                                         uint8_t lowDiff, uint8_t upDiff, QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Grad4Con_16u_C1IR(uint16_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                          uint16_t newVal, uint16_t lowDiff, uint16_t upDiff, QoriFillRegion* region,
+                                          uint8_t* buffer);
+QorResult qoriFloodFill_Grad8Con_16u_C1IR(uint16_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                          uint16_t newVal, uint16_t lowDiff, uint16_t upDiff, QoriFillRegion* region,
+                                          uint8_t* buffer);
+QorResult qoriFloodFill_Grad4Con_32f_C1IR(float* image, int32_t step, QoriRegionSize roi, QoriPos seed, float newVal,
+                                          float lowDiff, float upDiff, QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Grad8Con_32f_C1IR(float* image, int32_t step, QoriRegionSize roi, QoriPos seed, float newVal,
+                                          float lowDiff, float upDiff, QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Grad4Con_8u_C3IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                         const uint8_t* newVal, const uint8_t* lowDiff, const uint8_t* upDiff,
+                                         QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Grad8Con_8u_C3IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                         const uint8_t* newVal, const uint8_t* lowDiff, const uint8_t* upDiff,
+                                         QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Grad4Con_16u_C3IR(uint16_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                          const uint16_t* newVal, const uint16_t* lowDiff, const uint16_t* upDiff,
+                                          QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Grad8Con_16u_C3IR(uint16_t* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                          const uint16_t* newVal, const uint16_t* lowDiff, const uint16_t* upDiff,
+                                          QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Grad4Con_32f_C3IR(float* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                          const float* newVal, const float* lowDiff, const float* upDiff,
+                                          QoriFillRegion* region, uint8_t* buffer);
+QorResult qoriFloodFill_Grad8Con_32f_C3IR(float* image, int32_t step, QoriRegionSize roi, QoriPos seed,
+                                          const float* newVal, const float* lowDiff, const float* upDiff,
+                                          QoriFillRegion* region, uint8_t* buffer);
+
+/* Numbers the connected parts of the pixels that are not 0, in the order of their first pixels, from `minLabel` to
+   `maxLabel` and then from `minLabel` again; `number` counts the parts. The norm tells the neighbours: qoriNormL1 for
+   4, qoriNormInf for 8. */
+QorResult qoriLabelMarkersGetBufferSize_8u_C1R(QoriRegionSize roi, int32_t* bufferSize);
+QorResult qoriLabelMarkersGetBufferSize_16u_C1R(QoriRegionSize roi, int32_t* bufferSize);
+QorResult qoriLabelMarkersGetBufferSize_8u32s_C1R(QoriRegionSize roi, int32_t* bufferSize);
+QorResult qoriLabelMarkers_8u_C1IR(uint8_t* marker, int32_t step, QoriRegionSize roi, int32_t minLabel,
+                                   int32_t maxLabel, QoriNormCode norm, int32_t* number, uint8_t* buffer);
+QorResult qoriLabelMarkers_16u_C1IR(uint16_t* marker, int32_t step, QoriRegionSize roi, int32_t minLabel,
+                                    int32_t maxLabel, QoriNormCode norm, int32_t* number, uint8_t* buffer);
+QorResult qoriLabelMarkers_8u32s_C1R(const uint8_t* src, int32_t srcStep, int32_t* dst, int32_t dstStep,
+                                     QoriRegionSize roi, int32_t minLabel, int32_t maxLabel, QoriNormCode norm,
+                                     int32_t* number, uint8_t* buffer);
+
+/* Gives `speckleVal` to the blobs of at most `maxSpeckleSize` pixels. Neighbours belong to one blob when they differ by
+   at most `maxDiff`; pixels that hold `speckleVal` belong to none. The norm is qoriNormL1: 4 neighbours. */
+QorResult qoriMarkSpecklesGetBufferSize(QoriRegionSize roi, QorPixelType dataType, int32_t channels,
+                                        int32_t* bufferSize);
+QorResult qoriMarkSpeckles_8u_C1IR(uint8_t* image, int32_t step, QoriRegionSize roi, uint8_t speckleVal,
+                                   int32_t maxSpeckleSize, uint8_t maxDiff, QoriNormCode norm, uint8_t* buffer);
+QorResult qoriMarkSpeckles_16u_C1IR(uint16_t* image, int32_t step, QoriRegionSize roi, uint16_t speckleVal,
+                                    int32_t maxSpeckleSize, uint16_t maxDiff, QoriNormCode norm, uint8_t* buffer);
+QorResult qoriMarkSpeckles_16s_C1IR(int16_t* image, int32_t step, QoriRegionSize roi, int16_t speckleVal,
+                                    int32_t maxSpeckleSize, int16_t maxDiff, QoriNormCode norm, uint8_t* buffer);
+QorResult qoriMarkSpeckles_32f_C1IR(float* image, int32_t step, QoriRegionSize roi, float speckleVal,
+                                    int32_t maxSpeckleSize, float maxDiff, QoriNormCode norm, uint8_t* buffer);
+
 #ifdef __cplusplus
 }
 #endif

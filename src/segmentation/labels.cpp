@@ -1,0 +1,124 @@
+// Labelling: the connected parts of an image, those of its pixels that are not 0, are numbered.
+//
+// A part is a set of runs that touch across rows. The first pass over the image joins them: each run points to an
+// earlier one of its part, the first to itself. The second pass gives the first run of a part the next label, and each
+// other one the label of the run that it points to.
+
+#include "frame/entry.h"
+#include "qorcv/segmentation.h"
+#include "segmentation/runs.h"
+
+#include <numeric>
+
+namespace qor {
+
+// Writes where the runs of a row begin and end, by turns, and a run beyond all others. Returns the
+// number of runs.
+template<class T>
+ptrdiff_t findRuns(const T* row, ptrdiff_t width, int32_t* edges)
+{
+    constexpr int lanes = 32 / sizeof(T);
+    constexpr uint32_t all = ~0u >> (32 - lanes);
+    int32_t* next = edges;
+    uint32_t before = 0;
+    auto find = [&](const T* pixels, ptrdiff_t x) {
+        const uint32_t parts = zeros<T>(load(pixels)) ^ all;
+        for (uint32_t changes = (parts ^ (parts << 1 | before)) & all; changes; changes &= changes - 1)
+            *next++ = int32_t(x) + std::countr_zero(changes);
+        before = parts >> (lanes - 1);
+    };
+    ptrdiff_t x = 0;
+    for (; x + lanes <= width; x += lanes) find(row + x, x);
+    T rest[lanes] = {};
+    std::copy_n(row + x, width - x, rest);
+    find(rest, x);
+    next[0] = next[1] = INT32_MAX;
+    return (next - edges) / 2;
+}
+
+template<class Source, class T>
+int32_t numberParts(const Image<const Source>& source, const Image<T>& image, int32_t minLabel, int32_t maxLabel,
+                    bool diagonal, uint8_t* buffer)
+{
+    const ptrdiff_t mostInRow = (image.width + 1) / 2, rowEdges = 2 * mostInRow + 2, reach = diagonal;
+    Workspace memory(buffer);
+    int32_t* const pointers = memory.take<int32_t>(mostInRow * image.height);
+    int32_t* const rows = memory.take<int32_t>(2 * rowEdges); // the edges of two; an only row takes but half of it
+
+    auto origin = [&](int32_t run) {
+        while (pointers[run] != run) run = pointers[run] = pointers[pointers[run]];
+        return run;
+    };
+    ptrdiff_t first = 0, firstAbove = 0; // the runs of the row and of the one above it
+    for (ptrdiff_t y = 0; y < image.height; ++y) {
+        int32_t* const edges = rows + y % 2 * rowEdges;
+        const int32_t* const above = rows + (y + 1) % 2 * rowEdges;
+        const ptrdiff_t count = findRuns(source.row(y), image.width, edges);
+        std::iota(pointers + first, pointers + first + count, first);
+        const int32_t* touching = above;
+        for (ptrdiff_t i = 0; i < count && y > 0; ++i) {
+            int32_t part = int32_t(first + i);
+            while (touching[1] <= edges[2 * i] - reach) touching += 2;
+            for (const int32_t* run = touching; run[0] < edges[2 * i + 1] + reach; run += 2) {
+                const int32_t other = origin(int32_t(firstAbove + (run - above) / 2));
+                pointers[std::max(part, other)] = std::min(part, other);
+                part = std::min(part, other);
+            }
+        }
+        firstAbove = first;
+        first += count;
+    }
+
+    int32_t label = minLabel, parts = 0, run = 0;
+    for (ptrdiff_t y = 0; y < image.height; ++y) {
+        const ptrdiff_t count = findRuns(source.row(y), image.width, rows);
+        T* row = image.row(y);
+        if constexpr (!std::is_same_v<Source, T>) std::fill_n(row, image.width, 0);
+        for (ptrdiff_t i = 0; i < count; ++i, ++run) {
+            if (pointers[run] == run) {
+                pointers[run] = label;
+                label = label == maxLabel ? minLabel : label + 1;
+                ++parts;
+            } else {
+                pointers[run] = pointers[pointers[run]];
+            }
+            std::fill(row + rows[2 * i], row + rows[2 * i + 1], T(pointers[run]));
+        }
+    }
+    return parts;
+}
+
+template<class Source, class T>
+QorResult labelParts(const Source* source, int32_t sourceStep, T* image, int32_t step, QoriRegionSize roi,
+                     int32_t minLabel, int32_t maxLabel, QoriNormCode norm, int32_t* number, uint8_t* buffer)
+{
+    if (!source || !image || !buffer || !number) return qorResultNullPointer;
+    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
+    if (sourceStep < rowBytes<Source>(roi.width, 1) || step < rowBytes<T>(roi.width, 1)) return qorResultStepTooSmall;
+    if (step % sizeof(T)) return qorResultStepMisaligned;
+    if (minLabel < 1 || maxLabel >= std::numeric_limits<T>::max() || minLabel > maxLabel) return qorResultBadArgument;
+    if (norm != qoriNormInf && norm != qoriNormL1) return qorResultBadArgument;
+
+    *number =
+        numberParts(Image<const Source>{source, sourceStep, roi.width, roi.height},
+                    Image<T>{image, step, roi.width, roi.height}, minLabel, maxLabel, norm == qoriNormInf, buffer);
+    return qorResultOk;
+}
+
+template<class T>
+QorResult labelInPlace(T* marker, int32_t step, QoriRegionSize roi, int32_t minLabel, int32_t maxLabel,
+                       QoriNormCode norm, int32_t* number, uint8_t* buffer)
+{
+    return labelParts<T, T>(marker, step, marker, step, roi, minLabel, maxLabel, norm, number, buffer);
+}
+
+} // namespace qor
+
+using namespace qor;
+
+ENTRY(qoriLabelMarkersGetBufferSize_8u_C1R, fillBufferSize)
+ENTRY(qoriLabelMarkersGetBufferSize_16u_C1R, fillBufferSize)
+ENTRY(qoriLabelMarkersGetBufferSize_8u32s_C1R, fillBufferSize)
+ENTRY(qoriLabelMarkers_8u_C1IR, labelInPlace<uint8_t>)
+ENTRY(qoriLabelMarkers_16u_C1IR, labelInPlace<uint16_t>)
+ENTRY(qoriLabelMarkers_8u32s_C1R, labelParts<uint8_t, int32_t>)

@@ -1,0 +1,303 @@
+// Regions grown by runs: stretches of a row whose pixels belong together. Which pixels do is told for a register of
+// them at once, a bit for each.
+#pragma once
+
+#include "frame/image.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <immintrin.h>
+
+namespace qor {
+
+// ---- Which pixels join
+
+// A register filled with one pixel over and over again.
+template<class T>
+struct alignas(32) Pattern
+{
+    T values[32 / sizeof(T)];
+
+    template<size_t channels>
+    Pattern(const std::array<T, channels>& pixel)
+    {
+        for (size_t i = 0; i < std::size(values); ++i) values[i] = pixel[i % channels];
+    }
+    T operator[](int channel) const { return values[channel]; }
+    operator __m256i() const { return _mm256_load_si256((const __m256i*)values); }
+};
+
+template<class T>
+__m256i load(const T* p)
+{
+    return _mm256_loadu_si256((const __m256i*)p);
+}
+
+// Not 0 where a is greater than b, or where they don't compare. Of narrow integers it is the difference.
+template<class T>
+__m256i excess(__m256i a, __m256i b)
+{
+    if constexpr (sizeof(T) == 1) return _mm256_subs_epu8(a, b);
+    else if constexpr (sizeof(T) == 2) return _mm256_subs_epu16(a, b);
+    else if constexpr (std::is_same_v<T, int32_t>) return _mm256_cmpgt_epi32(a, b);
+    else return (__m256i)_mm256_cmp_ps((__m256)a, (__m256)b, _CMP_NLE_UQ);
+}
+
+// A bit for each element that is 0.
+template<class T>
+uint32_t zeros(__m256i v)
+{
+    const __m256i zero = _mm256_setzero_si256();
+    if constexpr (sizeof(T) == 1) return _mm256_movemask_epi8(_mm256_cmpeq_epi8(v, zero));
+    if constexpr (sizeof(T) == 4) return _mm256_movemask_ps((__m256)_mm256_cmpeq_epi32(v, zero));
+    const __m256i equal = _mm256_cmpeq_epi16(v, zero);
+    return _mm_movemask_epi8(_mm_packs_epi16(_mm256_castsi256_si128(equal), _mm256_extracti128_si256(equal, 1)));
+}
+
+// The rules below tell it for one element, and for a register of them with a bit for each.
+
+// Pixels between two limits join, whichever neighbour they are reached from.
+template<class T>
+struct Between
+{
+    static constexpr bool asksNeighbour = false;
+    Pattern<T> low, high;
+
+    bool one(T value, T, int channel) const { return low[channel] <= value && value <= high[channel]; }
+    uint32_t many(const T* values, const T*) const
+    {
+        const __m256i v = load(values);
+        return zeros<T>(excess<T>(low, v) | excess<T>(v, high));
+    }
+};
+
+// Pixels that lie at most `down` below and `up` above the neighbour that they are reached from.
+template<class T>
+struct Near
+{
+    static constexpr bool asksNeighbour = true;
+    Pattern<T> down, up;
+
+    bool one(T value, T neighbour, int channel) const
+    {
+        return neighbour - value <= down[channel] && value - neighbour <= up[channel];
+    }
+    uint32_t many(const T* values, const T* neighbours) const
+    {
+        const __m256i lowest = Pattern<T>(std::array{std::numeric_limits<T>::min()}); // gives signed numbers the order
+        const __m256i to = load(values) ^ lowest, from = load(neighbours) ^ lowest;   // of unsigned ones
+        return zeros<T>(excess<T>(excess<T>(from, to), down) | excess<T>(excess<T>(to, from), up));
+    }
+};
+
+// The same for floats: the step plus `offset` is at most `reach` long. With `lenient`, a NaN is no reason to refuse.
+template<bool lenient = false>
+struct NearFloat
+{
+    static constexpr bool asksNeighbour = true;
+    Pattern<float> offset, reach;
+
+    bool one(float value, float neighbour, int channel) const
+    {
+        const float length = std::abs(value - neighbour + offset[channel]);
+        return lenient ? !(length > reach[channel]) : length <= reach[channel];
+    }
+    uint32_t many(const float* values, const float* neighbours) const
+    {
+        const __m256 step = _mm256_loadu_ps(values) - _mm256_loadu_ps(neighbours) + (__m256)__m256i(offset);
+        const __m256 length = _mm256_andnot_ps(_mm256_set1_ps(-0.0f), step);
+        return _mm256_movemask_ps(_mm256_cmp_ps(length, (__m256)__m256i(reach), lenient ? _CMP_NGT_UQ : _CMP_LE_OQ));
+    }
+};
+
+// ---- Which pixels have joined
+
+// A set of the elements of an image, a bit for each, row after row.
+class ElementSet
+{
+public:
+    static constexpr ptrdiff_t bytes(ptrdiff_t elements) { return elements / 8 + 9; } // `without` reads eight bytes
+
+    ElementSet(uint8_t* memory, ptrdiff_t elements) : bits(memory) { std::fill_n(bits, bytes(elements), 0); }
+
+    void add(ptrdiff_t from, ptrdiff_t to) const
+    {
+        uint8_t *first = bits + from / 8, *last = bits + to / 8;
+        const int head = 0xFF << from % 8, tail = ~(0xFF << to % 8);
+        if (first == last) {
+            *first |= head & tail;
+        } else {
+            *first |= head;
+            std::fill(first + 1, last, 0xFF);
+            *last |= tail;
+        }
+    }
+    // A bit for each of 32 elements from there on that is not in the set.
+    uint32_t without(ptrdiff_t element) const
+    {
+        uint64_t eight;
+        std::memcpy(&eight, bits + element / 8, 8);
+        return uint32_t(~eight >> element % 8);
+    }
+
+    // The first element in [from, to) that is not in the set, or `to`.
+    ptrdiff_t nextWithout(ptrdiff_t from, ptrdiff_t to) const
+    {
+        for (; from < to; from += 32)
+            if (const uint32_t free = without(from)) return std::min(to, from + std::countr_zero(free));
+        return to;
+    }
+
+private:
+    uint8_t* bits;
+};
+
+// For regions that are painted while they grow, with a value that does not join: the image itself remembers them.
+struct NoSet
+{
+    void add(ptrdiff_t, ptrdiff_t) const {}
+    uint32_t without(ptrdiff_t) const { return ~0u; }
+};
+
+// ---- Runs
+
+struct Run
+{
+    uint32_t first, length; // from pixel y * width + x on
+};
+
+template<class T>
+T* pixelsOf(const Image<T>& image, Run run)
+{
+    const uint32_t width = image.width;
+    return image.row(run.first / width) + run.first % width * image.channels;
+}
+
+// Finds runs in an image.
+template<class T, int channels, class Joins, class Taken>
+struct RunFinder
+{
+    static constexpr bool asksNeighbour = Joins::asksNeighbour;
+    // A register holds the elements of so many whole pixels, and reaches into so many.
+    static constexpr int elements = 32 / sizeof(T), whole = elements / channels,
+                         reached = (elements - 1) / channels + 1;
+    static constexpr uint32_t every = channels == 1 ? ~0u >> (32 - elements) : 0x09249249 & ((1u << 3 * whole) - 1);
+
+    Image<T> image;
+    const Joins& joins;
+    const Taken& taken;
+
+    // Whether pixel (x, y) is free and joins from the pixel (dx, dy) away from it.
+    bool one(ptrdiff_t x, ptrdiff_t y, ptrdiff_t dx, ptrdiff_t dy) const
+    {
+        const T *pixel = image.row(y) + x * channels, *neighbour = image.row(y + dy) + (x + dx) * channels;
+        bool all = taken.without((y * image.width + x) * channels) & 1;
+        for (int c = 0; c < channels; ++c) all &= joins.one(pixel[c], neighbour[c], c);
+        return all;
+    }
+    // The same for all whole pixels of a register: `every` has their bits.
+    uint32_t many(ptrdiff_t x, ptrdiff_t y, ptrdiff_t dx, ptrdiff_t dy) const
+    {
+        uint32_t bits = joins.many(image.row(y) + x * channels, image.row(y + dy) + (x + dx) * channels)
+                        & taken.without((y * image.width + x) * channels);
+        if constexpr (channels == 3) bits &= bits >> 1 & bits >> 2;
+        return bits & every;
+    }
+
+    // The first pixel of row y in [from, to) that joins from its neighbour, or that doesn't; `to` if there is none.
+    template<bool wanted = true>
+    ptrdiff_t next(ptrdiff_t from, ptrdiff_t to, ptrdiff_t y, ptrdiff_t dx = 0, ptrdiff_t dy = 0) const
+    {
+        const ptrdiff_t end = std::min(to, image.width - reached - (dx > 0) + 1); // registers stay within the row
+        for (; from < end; from += whole)
+            if (const uint32_t found = many(from, y, dx, dy) ^ (wanted ? 0 : every))
+                return std::min(to, from + std::countr_zero(found) / channels);
+        while (from < to && one(from, y, dx, dy) != wanted) ++from;
+        return std::min(from, to);
+    }
+
+    // The whole run of a pixel: it goes on as long as the next pixel joins from its end.
+    Run through(ptrdiff_t x, ptrdiff_t y) const
+    {
+        const ptrdiff_t right = next<false>(x + 1, image.width, y, -1);
+        ptrdiff_t left = x;
+        for (; left >= whole && left - whole + reached < image.width; left -= whole)
+            if (const uint32_t missing = many(left - whole, y, 1, 0) ^ every) {
+                left -= whole - 1 - (31 - std::countl_zero(missing)) / channels;
+                return {uint32_t(y * image.width + left), uint32_t(right - left)};
+            }
+        while (left > 0 && one(left - 1, y, 1, 0)) --left;
+        return {uint32_t(y * image.width + left), uint32_t(right - left)};
+    }
+};
+
+inline QorResult answerBufferSize(QoriRegionSize roi, int32_t* size, Bytes bytes)
+{
+    if (!size) return qorResultNullPointer;
+    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
+    return answerSize(size, bytes);
+}
+
+// For regions whose pixels join whatever they are reached from: a row has at most every second pixel in runs of its
+// own, and in an image one pixel wide two runs wait at most. An ElementSet fits as well.
+inline QorResult fillBufferSize(QoriRegionSize roi, int32_t* size)
+{
+    return answerBufferSize(roi, size, Bytes(6) * roi.width * roi.height + 32);
+}
+
+struct Region
+{
+    ptrdiff_t area = 0, left = PTRDIFF_MAX, top = PTRDIFF_MAX, right = 0, bottom = 0;
+};
+
+// Grows a region from a run into the rows above and below. take(run) is called when a run is found, done(run) when all
+// that joins from it has been found. The runs in between are kept in `waiting`: no more of them than pixels.
+template<class Finder, class Take, class Done>
+Region growRegion(const Finder& finder, Run seed, bool diagonal, Run* waiting, const Take& take, const Done& done)
+{
+    const ptrdiff_t width = finder.image.width, height = finder.image.height, reach = diagonal;
+    Region region;
+    Run* end = waiting;
+    ptrdiff_t lastY = -1, lastLeft = 0, lastRight = 0; // the run before, mostly the one that this one joined from
+    take(seed);
+    for (Run run = seed;; run = *--end) {
+        const ptrdiff_t y = run.first / uint32_t(width), left = run.first % uint32_t(width), right = left + run.length;
+        region.area += run.length;
+        region.left = std::min(region.left, left);
+        region.right = std::max(region.right, right);
+        region.top = std::min(region.top, y);
+        region.bottom = std::max(region.bottom, y + 1);
+
+        auto search = [&](ptrdiff_t from, ptrdiff_t to, ptrdiff_t row, ptrdiff_t dx) {
+            while ((from = finder.next(from, to, row, dx, y - row)) < to) {
+                const Run found = finder.through(from, row);
+                take(found);
+                *end++ = found;
+                from = found.first + found.length - row * width;
+            }
+        };
+        auto searchAround = [&](ptrdiff_t from, ptrdiff_t to, ptrdiff_t row, ptrdiff_t dx) {
+            from = std::max<ptrdiff_t>(from, 0);
+            to = std::min(to, width);
+            if (row == lastY) {
+                search(from, std::min(to, lastLeft), row, dx);
+                from = std::max(from, lastRight);
+            }
+            search(from, to, row, dx);
+        };
+        for (const ptrdiff_t row : {y - 1, y + 1}) {
+            if (row < 0 || row >= height) continue;
+            if constexpr (Finder::asksNeighbour)
+                for (ptrdiff_t dx = -reach; dx <= reach; ++dx) searchAround(left - dx, right - dx, row, dx);
+            else searchAround(left - reach, right + reach, row, 0);
+        }
+        done(run);
+        if (end == waiting) return region;
+        lastY = y;
+        lastLeft = left;
+        lastRight = right;
+    }
+}
+
+} // namespace qor
