@@ -1,5 +1,7 @@
 #include <qorcv/fixed.h>
 
+#include "filters/fixed/sharpen.h"
+
 #include "support/border.h"
 #include "support/pixels.h"
 
@@ -304,4 +306,60 @@ TEST(Fixed, MakesSobelKernels)
     EXPECT_EQ(qoriGenSobelKernel_32f(nullptr, 0, 0, 0), -8);
     for (const auto& [length, order] : {std::pair(0, 0), {4, 0}, {5, -1}, {5, 5}})
         EXPECT_EQ(qoriGenSobelKernel_32f(kernel, length, order, 0), -6);
+}
+
+template<class Filter, int channels, bool keepFourth = false, class T>
+static void checkSharpening(const Kernel& kernel, T, int divisor = 1)
+{
+    const int window = Filter::size;
+    for (const QoriBorderWord border : {1, 6, 0xF0})
+        for (const int width : {1, 2, 5, 21}) {
+            SCOPED_TRACE(testing::Message() << window << "x" << window << ", " << sizeof(T) << " bytes, " << channels
+                                            << " channels, border " << border << ", width " << width);
+            const TestImage<T> src(width, 4, channels, {.around = inMemory(border, 2)}), dst(width, 4, channels);
+            Random random(width);
+            random.fill(src);
+            for (int y = src.top(); y < src.bottom(); ++y)
+                for (int x = src.left() * channels; x < src.right() * channels; ++x)
+                    src.row(y)[x] = T(int(src.row(y)[x]));
+            random.fill(dst);
+            const TestImage before = dst;
+            const T value[]{7, 8, 9, 10};
+            const WorkBuffer buffer(size_t(qor::filterBytes<Filter, T>(width * channels)));
+            qor::filterWindows<Filter, channels, keepFourth>(
+                qor::Image<const T>{src.data(), src.step(), width, 4, channels},
+                qor::Image<T>{dst.data(), dst.step(), width, 4, channels}, qor::Border(border), value, buffer.data());
+            const Bordered source{src, border, value};
+            ASSERT_TRUE(samePixels(dst, [&](int x, int y, int channel) {
+                if (keepFourth && channel == 3) return before.at(x, y, 3);
+                double sum = 0;
+                for (int i = 0; i < window * window; ++i)
+                    sum +=
+                        kernel[i] * double(source(x + i % window - window / 2, y + i / window - window / 2, channel));
+                if constexpr (std::is_same_v<T, float>) return float(sum / divisor);
+                else return qor::saturated<T>(std::nearbyint(sum / divisor));
+            }));
+        }
+}
+template<class T>
+static void checkSharpenings()
+{
+    const Kernel laplace{-1, -1, -1, -1, 8, -1, -1, -1, -1}, sharpen{-1, -1, -1, -1, 16, -1, -1, -1, -1},
+        round{-1, -3, -4, -3, -1, -3, 0, 6, 0, -3, -4, 6, 20, 6, -4, -3, 0, 6, 0, -3, -1, -3, -4, -3, -1};
+    Kernel highPass;
+    highPass.fill(-1);
+    highPass[12] = 24;
+    checkSharpening<qor::HighPass<T, 3>, 1>(laplace, T());
+    checkSharpening<qor::HighPass<T, 3>, 4, true>(laplace, T());
+    checkSharpening<qor::HighPass<T, 5>, 3>(highPass, T());
+    checkSharpening<qor::HighPass<T, 5>, 4>(highPass, T());
+    checkSharpening<qor::Sharpen<T>, 1>(sharpen, T(), 8);
+    checkSharpening<qor::RoundLaplacian<T>, 3>(round, T());
+    checkSharpening<qor::RoundLaplacian<T>, 4, true>(round, T());
+}
+TEST(Fixed, SetsPixelsOffAgainstTheirSurroundings)
+{
+    checkSharpenings<uint8_t>();
+    checkSharpenings<int16_t>();
+    checkSharpenings<float>();
 }

@@ -2,22 +2,20 @@
 // an output row.
 #pragma once
 
-#include "border/border.h"
 #include "filters/ring.h"
 #include "frame/cache.h"
-#include "frame/lanes.h"
 
 #include <concepts>
 #include <tuple>
 
 namespace qor {
 
-// Sums of pixels: integers that hold each of them exactly, or floats.
+// Sums of 8- and 16-bit pixels are exact, in integers of twice the size.
 template<class Pixel>
 using SumOf = std::conditional_t<sizeof(Pixel) == 1, int16_t, std::conditional_t<sizeof(Pixel) == 2, int32_t, float>>;
 
-// With this a formula runs on integers as well as on floats.
-template<std::integral Int>
+// A formula that rounds a product and a sum once runs on integers, too.
+template<std::same_as<int> Int>
 Int fma(Int a, Int b, Int c)
 {
     return a * b + c;
@@ -35,63 +33,72 @@ struct RowSum
 };
 
 // A filter has
-//     size        the width and height of its window
-//     sums        a tuple of the RowSums that it keeps of each row
-//     join(y, height, write)
-// which calls write(formula) for row y of the output. The formula is given the `size` values of each sum, the top one
-// first. write(formula, rest) has another one for the last width % 8 columns, where floats add up in another order.
-//
-// The output may be the source. Room for filterBytes is enough for the buffer.
+//     size                      the width and height of its window
+//     sums                      a tuple of the RowSums that it keeps of each row
+//     join(y, height, write)    calls write(formula) for row y of the output
+// The formula is given `size` values of each sum, the top one first. write(formula, rest) has another formula for the
+// last width % 8 columns of float images.
+
+template<class Filter>
+constexpr int sumsOf = std::tuple_size_v<decltype(Filter::sums)>;
+
+// The work buffer of a filter for rows of so many values.
+template<class Filter, class Pixel>
+constexpr Bytes filterBytes(ptrdiff_t values)
+{
+    return sizeof(SumOf<Pixel>) * Filter::size * sumsOf<Filter> * roundedUp(values, 16) + 63;
+}
+
+// The output may take the place of the source. With `keepFourth` every fourth value of it stays as it is.
 template<class Filter, int channels = 1, bool keepFourth = false, class From, class To>
 void filterWindows(const Image<const From>& from, const Image<To>& to, const Border& border, const From* value,
                    uint8_t* buffer)
 {
-    constexpr int size = Filter::size, reach = size / 2, sums = std::tuple_size_v<decltype(Filter::sums)>;
     using Sum = SumOf<From>;
+    constexpr bool floats = std::is_same_v<Sum, float>;
+    constexpr int size = Filter::size, reach = size / 2, sums = sumsOf<Filter>;
     const ptrdiff_t width = from.width * channels, plane = ptrdiff_t(roundedUp(width, 16));
-    From patch[6 * reach * channels];
     const Sum* window[size];
     const Ring<Sum> ring{Workspace(buffer).take<Sum>(size * sums * plane, 64), sums * plane, size, window};
+    From patch[6 * reach * channels];
     const WindowRows<From> rows{from, border.columns, value, reach, reach, patch};
     const Output output(to);
 
-    auto sumRow = [&](ptrdiff_t y, Sum* out) {
-        auto eachSum = [&](auto work) {
-            return std::apply([&](const auto&... sum) { return std::array{Sum(work(sum))...}; }, Filter::sums);
-        };
-        auto put = [=](ptrdiff_t x, const std::array<Sum, sums>& results) {
-            for (int i = 0; i < sums; ++i) out[i * plane + x] = results[i];
+    auto makeRow = [&](ptrdiff_t y, Sum* out) {
+        auto put = [=](ptrdiff_t x, const auto& valueOf) {
+            const auto values =
+                std::apply([&](const auto&... sum) { return std::array{Sum(valueOf(sum))...}; }, Filter::sums);
+            for (int i = 0; i < sums; ++i) out[i * plane + x] = values[i];
         };
         if (y == madeUp) {
             for (ptrdiff_t x = 0; x < width; ++x)
-                put(x, eachSum([&](const auto& sum) { return sum.taps * value[x % channels]; }));
+                put(x, [&](const auto& sum) { return sum.taps * value[x % channels]; });
             return;
         }
         for (const auto& part : rows.parts(y)) {
-            auto samples = [&](ptrdiff_t x) {
-                using Value = std::conditional_t<std::is_same_v<From, float>, float, int>;
-                std::array<Value, size> b;
+            auto windowOf = [&](ptrdiff_t x) {
+                std::array<decltype(+From()), size> b;
                 for (int i = 0; i < size; ++i) b[i] = part.window[x + i * channels];
                 return b;
             };
-            if (std::is_same_v<From, float> && width <= 10) {
+            if (floats && width <= 10) {
                 for (ptrdiff_t x = part.from; x < part.to; ++x) {
-                    const bool middle = width >= 8 && x >= 2 && x < 6;
-                    put(x, eachSum([&](const auto& sum) {
-                            return middle ? sum.inItsMiddle(samples(x)) : sum.inShortRow(samples(x));
-                        }));
+                    const bool inMiddle = width >= 8 && x >= 2 && x < 6;
+                    put(x, [&](const auto& sum) {
+                        return inMiddle ? sum.inItsMiddle(windowOf(x)) : sum.inShortRow(windowOf(x));
+                    });
                 }
             } else {
                 for (ptrdiff_t x = part.from; x < part.to; ++x)
-                    put(x, eachSum([&](const auto& sum) { return sum.usual(samples(x)); }));
+                    put(x, [&](const auto& sum) { return sum.usual(windowOf(x)); });
             }
         }
     };
 
-    filterRows(ring, from.height, reach, border.rows, sumRow, [&](ptrdiff_t y, const Sum* const* results) {
+    auto writeRow = [&](ptrdiff_t y, const Sum* const* results) {
         To* out = to.row(y);
-        auto write = [&](ptrdiff_t first, ptrdiff_t last, auto formula) {
-            auto value = [=, rows = held<size>(results)](auto at) {
+        auto write = [&](ptrdiff_t first, ptrdiff_t last, const auto& formula) {
+            auto joined = [=, rows = held<size>(results)](auto at) {
                 auto column = [&](int sum) {
                     std::array<decltype(at(rows[0])), size> values;
                     for (int i = 0; i < size; ++i) values[i] = at(rows[i] + sum * plane);
@@ -101,19 +108,20 @@ void filterWindows(const Image<const From>& from, const Image<To>& to, const Bor
                 else if constexpr (sums == 2) return formula(column(0), column(1));
                 else return formula(column(0), column(1), column(2));
             };
-            if constexpr (std::is_same_v<To, float>) {
-                output.compute(out, first, last, value);
+            if constexpr (floats && !keepFourth) {
+                output.compute(out, first, last, joined);
             } else {
                 for (ptrdiff_t x = first; x < last; ++x)
-                    out[x] = To(value([=](const Sum* row) { return int(row[x]); }));
+                    if (!keepFourth || x % 4 != 3) out[x] = To(joined([=](const Sum* row) { return +row[x]; }));
             }
         };
-        Filter::join(y, from.height, [&](auto formula, auto... rest) {
-            const ptrdiff_t whole = sizeof...(rest) && std::is_same_v<To, float> ? width / 8 * 8 : width;
+        Filter::join(y, from.height, [&](const auto& formula, const auto&... rest) {
+            const ptrdiff_t whole = floats && sizeof...(rest) ? width / 8 * 8 : width;
             write(0, whole, formula);
             (write(whole, width, rest), ...);
         });
-    });
+    };
+    filterRows(ring, from.height, reach, border.rows, makeRow, writeRow);
 }
 
 } // namespace qor
