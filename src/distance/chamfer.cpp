@@ -56,6 +56,27 @@ struct Pixels
     }
 };
 
+[[gnu::always_inline]] inline void transpose(__m256 (&v)[8])
+{
+    __m256 rows[8];
+    std::copy_n(v, 8, rows);
+    for (const int half : {0, 1}) {
+        auto joined = [&](int i) {
+            return half ? _mm256_permute2f128_ps(rows[i], rows[i + 4], 0x31)
+                        : _mm256_permute2f128_ps(rows[i], rows[i + 4], 0x20);
+        };
+        const __m256 low02 = _mm256_unpacklo_ps(joined(0), joined(2)),
+                     high02 = _mm256_unpackhi_ps(joined(0), joined(2));
+        const __m256 low13 = _mm256_unpacklo_ps(joined(1), joined(3)),
+                     high13 = _mm256_unpackhi_ps(joined(1), joined(3));
+        __m256* const out = v + 4 * half;
+        out[0] = _mm256_unpacklo_ps(low02, low13);
+        out[1] = _mm256_unpackhi_ps(low02, low13);
+        out[2] = _mm256_unpacklo_ps(high02, high13);
+        out[3] = _mm256_unpackhi_ps(high02, high13);
+    }
+}
+
 // A pass over the map: from the top left down (way 1), or from the bottom right up (way -1). Rows and columns count in
 // the order of the pass. The mask has the first `kinds` kinds of steps: axial, diagonal, knight's.
 template<class T, int way, int kinds>
@@ -68,15 +89,25 @@ public:
     {
     }
 
-    void lowerRow(ptrdiff_t y) const
+    // Lowers one row or more, and returns the next.
+    ptrdiff_t lowerRows(ptrdiff_t y) const
     {
         constexpr ptrdiff_t margin = kinds - 1; // pixels at the ends, and rows, that lack some of their neighbours
         const ptrdiff_t from = inFours ? 4 : std::max<ptrdiff_t>(margin, 1), to = map.width - margin;
-        if (y < std::max<ptrdiff_t>(margin, 1)) return lowerPixels(y, 0, map.width);
         const ptrdiff_t inGroups = inFours ? to / 4 * 4 : 0;
-        if (to - from < V::count) return lowerPixels(y, 0, map.width, inGroups);
-        lowerPixels(y, 0, from);
-        lowerPixels(y, isFloat && !inFours ? lowerChains(y, from, to) : lowerGroups(y, from, to), map.width, inGroups);
+        if (y < std::max<ptrdiff_t>(margin, 1)) {
+            lowerPixels(y, 0, map.width);
+        } else if (to - from < V::count) {
+            lowerPixels(y, 0, map.width, inGroups);
+        } else if constexpr (isFloat && !inFours) {
+            const ptrdiff_t rows = std::min<ptrdiff_t>(8, map.height - y);
+            lowerTogether(y, rows, from, to);
+            return y + rows;
+        } else {
+            lowerPixels(y, 0, from);
+            lowerPixels(y, lowerGroups(y, from, to), map.width, inGroups);
+        }
+        return y + 1;
     }
 
     // Pixels [from, to) of a row one by one. Two steps along the row may have a weight of their own.
@@ -170,23 +201,36 @@ private:
         }
     }
 
-    // On the way up each float takes from the one before it; but few registers hold a pixel that this lowers.
-    ptrdiff_t lowerChains(ptrdiff_t y, ptrdiff_t x, ptrdiff_t to) const
+    // Floats on the way up: every pixel takes from the one just done, which is slow one by one. So up to eight rows go
+    // together, each two registers behind the one before it, and take these steps side by side.
+    void lowerTogether(ptrdiff_t y, ptrdiff_t rows, ptrdiff_t from, ptrdiff_t to) const
     {
-        T* const row = map.row(y);
-        const V axial = V::all(mask.axial);
-        V before = V::all(row[way * (x - 1)]);
-        for (; x + V::count <= to; x += V::count) {
-            V v = fromRowsBefore(V::load(place(row, x)), x, y);
-            for (;;) {
-                const V beside = V{movedDown<4>(v.v, before.v)} + axial;
-                if (_mm256_movemask_ps(_mm256_cmp_ps((__m256)beside.v, (__m256)v.v, _CMP_LT_OQ)) == 0) break;
-                v = least(v, beside);
-            }
-            v.store(place(row, x));
-            before = v;
+        const ptrdiff_t count = (to - from) / V::count; // registers in a row
+        const __m256 axial = _mm256_set1_ps(mask.axial);
+        __m256 v[8] = {};
+        T last[8] = {};
+        for (ptrdiff_t step = -1; step <= count + 2 * (rows - 1); ++step) {
+            auto forEachRow = [&](auto work) {
+                for (ptrdiff_t i = 0; i < rows; ++i) work(i, step - 2 * i, from + (step - 2 * i) * V::count);
+            };
+            forEachRow([&](ptrdiff_t i, ptrdiff_t at, ptrdiff_t x) {
+                if (0 <= at && at < count) v[i] = (__m256)fromRowsBefore(V::load(place(map.row(y + i), x)), x, y + i).v;
+            });
+            transpose(v);
+            __m256 before = _mm256_loadu_ps(last);
+            for (int i = 7; i >= 0; --i) before = v[i] = _mm256_min_ps(v[i], before + axial);
+            _mm256_storeu_ps(last, before);
+            transpose(v);
+            forEachRow([&](ptrdiff_t i, ptrdiff_t at, ptrdiff_t x) {
+                T* const row = map.row(y + i);
+                if (0 <= at && at < count) _mm256_storeu_ps(place(row, x), v[i]);
+                if (at == -1) {
+                    lowerPixels(y + i, 0, from);
+                    last[i] = row[way * (from - 1)];
+                }
+                if (at == count) lowerPixels(y + i, x, map.width);
+            });
         }
-        return x;
     }
 
     const Image<T> map;
@@ -212,12 +256,11 @@ void twoPasses(const Image<const uint8_t>& src, const Image<T>& map, const Mask<
     for (ptrdiff_t y = 0; y < map.height; ++y) {
         start(src.row(y), map.row(y), map.width);
         if (bottom && y == map.height - 1) down.lowerPixels(y, 0, map.width, 0, twoSteps);
-        else down.lowerRow(y);
+        else down.lowerRows(y);
     }
-    for (ptrdiff_t y = 0; y < map.height; ++y) {
-        if (bottom && y == 0 && mask.diagonal < mask.axial) up.lowerPixels(y, 0, map.width, 0, twoSteps);
-        else up.lowerRow(y);
-    }
+    ptrdiff_t y = 0;
+    if (bottom && mask.diagonal < mask.axial) up.lowerPixels(y++, 0, map.width, 0, twoSteps);
+    while (y < map.height) y = up.lowerRows(y);
 }
 
 template<class T>

@@ -82,7 +82,8 @@ bool sweepAlong(const Rule& rule, float* row, const float* behind, ptrdiff_t cou
         const __m256i present = _mm256_cmpgt_epi32(_mm256_set1_epi32(int(std::min<ptrdiff_t>(count - x, 8))), order);
         const __m256 pixels = isWhole ? _mm256_loadu_ps(place) : _mm256_maskload_ps(place, present);
         const __m256 a = isWhole ? _mm256_loadu_ps(placeBehind) : _mm256_maskload_ps(placeBehind, present);
-        const __m256 around = _mm256_or_ps(pixels, _mm256_or_ps(a, way > 0 ? movedUp<4>(pixels, before) : movedDown<4>(pixels, before)));
+        const __m256 around =
+            _mm256_or_ps(pixels, _mm256_or_ps(a, way > 0 ? movedUp<4>(pixels, before) : movedDown<4>(pixels, before)));
         if (_mm256_testz_si256((__m256i)around, (__m256i)around)) {
             before = pixels;
             continue;
