@@ -34,4 +34,4 @@ foreach(file ${benches})
 endforeach()
 
 add_executable(picture examples/picture.cpp examples/bmp.cpp)
-target_link_libraries(picture PRIVATE internal qorcvz6)
+target_link_libraries(picture PRIVATE qorcvz6)

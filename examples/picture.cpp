@@ -1,14 +1,14 @@
-// Sets a picture into a mirrored frame: the one named on the command line, or one drawn here.
+// Finds the edges in a picture: the one named on the command line, or one drawn here.
 
 #include "bmp.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
-#include <exception>
+#include <cstdlib>
+#include <stdexcept>
 
 #include <qorcv.h>
-
-#include "border/border.h"
 
 static Picture draw()
 {
@@ -22,13 +22,28 @@ static Picture draw()
     return picture;
 }
 
-static Picture framed(const Picture& picture, int margin)
+static void require(QorResult result)
 {
-    const int width = picture.width + 2 * margin, height = picture.height + 2 * margin;
-    Picture result{width, height, std::vector<uint8_t>(size_t(width) * height)};
-    const qor::Image<const uint8_t> from{picture.pixels.data(), picture.width, picture.width, picture.height};
-    const qor::Image<uint8_t> to{result.pixels.data(), width, width, height};
-    qor::copyWithBorder<uint8_t>(from, to, margin, margin, qor::Border(qoriEdgeMirror), nullptr);
+    if (result < 0) throw std::runtime_error("the library answers " + std::to_string(result));
+}
+
+// Smoothed first, or the noise would look like edges.
+static Picture edges(const Picture& picture)
+{
+    const QoriRegionSize size{picture.width, picture.height};
+    int32_t lowpassBytes = 0, laplacianBytes = 0;
+    require(qoriFilterLowpassGetBufferSize_8u_C1R(size, qoriMask5x5, &lowpassBytes));
+    require(qoriFilterLaplacianGetBufferSize_8u16s_C1R(size, qoriMask5x5, &laplacianBytes));
+    std::vector<uint8_t> buffer(std::max(lowpassBytes, laplacianBytes));
+
+    Picture result = picture;
+    uint8_t* pixels = result.pixels.data();
+    std::vector<int16_t> laplacian(result.pixels.size());
+    require(qoriFilterLowpassBorder_8u_C1R(pixels, size.width, pixels, size.width, size, qoriMask5x5, qoriEdgeReplicate,
+                                           0, buffer.data()));
+    require(qoriFilterLaplacianBorder_8u16s_C1R(pixels, size.width, laplacian.data(), 2 * size.width, size, qoriMask5x5,
+                                                qoriEdgeReplicate, 0, buffer.data()));
+    for (size_t i = 0; i < laplacian.size(); ++i) pixels[i] = uint8_t(std::min(std::abs(laplacian[i]) / 2, 255));
     return result;
 }
 
@@ -36,7 +51,7 @@ int main(int count, char** words)
 try {
     std::printf("%s %s\n", qorcvGetLibVersion()->libraryName, qorcvGetLibVersion()->versionText);
     const Picture picture = count > 1 ? readBmp(words[1]) : draw();
-    writeBmp("picture.bmp", framed(picture, 60));
+    writeBmp("picture.bmp", edges(picture));
     std::printf("wrote picture.bmp\n");
 } catch (const std::exception& fault) {
     std::fprintf(stderr, "%s\n", fault.what());
