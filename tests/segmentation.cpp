@@ -222,6 +222,98 @@ TEST(FloodFill, FollowsAGradient)
     });
 }
 
+// Checkerboards and combs have the most runs for their size.
+TEST(FloodFill, StaysInsideItsBufferWhateverTheShape)
+{
+    bool (*const shapes[])(int, int) = {
+        [](int x, int y) { return (x + y) % 2 == 0; },
+        [](int x, int y) { return x % 2 && y; },
+        [](int x, int y) { return y % 2 && x; },
+        [](int x, int y) { return x % 2 && y % 4 != 1; },
+        [](int, int) { return false; },
+    };
+    for (int width = 1; width <= 40; width += width < 9 ? 1 : 31)
+        for (int height = 1; height <= 40; height += height < 9 ? 1 : 31)
+            for (const auto shape : shapes)
+                for (const uint8_t newVal : {20, 5}) { // 5 lies in the range that is filled
+                    SCOPED_TRACE(testing::Message() << width << "x" << height << ", new value " << +newVal);
+                    TestImage<uint8_t> image(width, height);
+                    for (int y = 0; y < height; ++y)
+                        for (int x = 0; x < width; ++x) image.at(x, y) = shape(x, y) ? 99 : 4;
+                    const TestImage source = image;
+                    const QoriPos seed{width / 2, height / 2};
+                    const int value = source.at(seed.x, seed.y);
+                    const WorkBuffer buffer(height > 1 ? fillBuffer(image.size()) : 0, 1); // a single row needs none
+                    QoriFillRegion region;
+                    ASSERT_EQ(qoriFloodFill_Range8Con_8u_C1IR(image.data(), image.step(), image.size(), seed, newVal, 1,
+                                                              1, &region, buffer.data()),
+                              qorResultOk);
+                    const auto equal = [=](const uint8_t* pixel, const uint8_t*) { return *pixel == value; };
+                    expectPainted(image, source, connected<uint8_t>(source, seed, true, equal), &newVal, region);
+                }
+}
+
+TEST(FloodFill, TreatsNaNAndZerosAsTold)
+{
+    const float nan = std::numeric_limits<float>::quiet_NaN();
+    constexpr int width = 12;
+    using Row = std::array<float, width>;
+    QoriFillRegion region;
+    uint8_t buffer[2048];
+    auto equal = [&](Row row, int seed, float newVal) {
+        region.area = untouched;
+        qoriFloodFill_4Con_32f_C1IR(row.data(), sizeof row, {width, 1}, {seed, 0}, newVal, &region, buffer);
+        return region.area;
+    };
+    EXPECT_EQ(equal({1, nan, nan, 1}, 1, 5), 1);            // the seed alone
+    EXPECT_EQ(equal({1, 0.0f, -0.0f, 0.0f, 1}, 1, nan), 3); // zeros are equal
+    EXPECT_EQ(equal({-0.0f, 0.0f}, 0, 0.0f), untouched);
+
+    auto range = [&](Row row, int seed, float low, float up) {
+        qoriFloodFill_Range4Con_32f_C1IR(row.data(), sizeof row, {width, 1}, {seed, 0}, 9, low, up, &region, buffer);
+        return region.area;
+    };
+    EXPECT_EQ(range({1, nan, nan, 1}, 1, 5, 5), 1);
+    EXPECT_EQ(range({3, 3, 3, 4, 5, 3}, 2, -1, 1), 2); // the seed does not lie in its own range, but the 4 does
+
+    // Two rows: a NaN joins the run of the seed, and so does the pixel behind it, but from there no other row is
+    // reached.
+    auto gradient = [&](int seed, float low, float up) {
+        std::array<Row, 2> rows{
+            {{1, 1, nan, 50, 50, 90, 1, 1, 1, 1, 1, 1}, {1, nan, nan, 50, 80, 90, 2, 2, 2, 2, 2, 2}}};
+        qoriFloodFill_Grad4Con_32f_C1IR(rows[0].data(), sizeof rows[0], {width, 2}, {seed, 0}, 9, low, up, &region,
+                                        buffer);
+        return region.area;
+    };
+    EXPECT_EQ(gradient(0, 0, 0), 5 + 2);
+    EXPECT_EQ(gradient(0, nan, 1), width); // the row of the seed
+    EXPECT_EQ(gradient(0, -1, 1), width);  // refused: the record is as before
+}
+
+TEST(FloodFill, RefusesWhatItCannotWorkOn)
+{
+    uint16_t image[64] = {};
+    uint8_t buffer[512];
+    const uint16_t three[3] = {};
+    QoriFillRegion region;
+    auto fill = [&](uint16_t* pixels, int step, QoriRegionSize roi, QoriPos seed, const uint16_t* low) {
+        return qoriFloodFill_Range4Con_16u_C3IR(pixels, step, roi, seed, three, low, three, &region, buffer);
+    };
+    EXPECT_EQ(fill(nullptr, 0, {0, 0}, {9, 9}, three), qorResultNullPointer);
+    EXPECT_EQ(fill(image, 0, {0, 0}, {9, 9}, nullptr), qorResultNullPointer);
+    EXPECT_EQ(fill(image, 0, {4, 0}, {9, 9}, three), qorResultBadSize);
+    EXPECT_EQ(fill(image, 23, {4, 2}, {9, 9}, three), qorResultStepTooSmall);
+    EXPECT_EQ(fill(image, 24, {178956971, 2}, {9, 9}, three), qorResultStepTooSmall); // times 24 wraps to 8
+    EXPECT_EQ(fill(image, 25, {4, 2}, {9, 9}, three), qorResultStepMisaligned);
+    EXPECT_EQ(fill(image, 24, {4, 2}, {4, 1}, three), qorResultValueOutOfRange);
+    EXPECT_EQ(fill(image, 24, {4, 2}, {3, -1}, three), qorResultValueOutOfRange);
+
+    const float tolerances[] = {0, 0, -1};
+    float floats[3] = {};
+    EXPECT_EQ(qoriFloodFill_Grad8Con_32f_C3IR(floats, 12, {1, 1}, {0, 0}, floats, floats, tolerances, &region, buffer),
+              qorResultValueOutOfRange);
+}
+
 // 1, 2, 3, ... for the connected pixels that are not 0, in the order of their first pixels.
 template<class T>
 static std::vector<int> numberedParts(const TestImage<T>& image, bool diagonal)
@@ -322,4 +414,51 @@ TEST(MarkSpeckles, ReplacesSmallBlobs)
     checkSpeckles("16u", qorPixel16u, qoriMarkSpeckles_16u_C1IR);
     checkSpeckles("16s", qorPixel16s, qoriMarkSpeckles_16s_C1IR);
     checkSpeckles("32f", qorPixel32f, qoriMarkSpeckles_32f_C1IR);
+}
+
+TEST(Segmentation, RefusesLabelsNormsAndSteps)
+{
+    uint8_t image[64] = {}, buffer[1024];
+    int32_t number = 0, labels[64];
+    auto label = [&](int minLabel, int maxLabel, int norm, int step = 8) {
+        return qoriLabelMarkers_8u_C1IR(image, step, {8, 8}, minLabel, maxLabel, norm, &number, buffer);
+    };
+    EXPECT_EQ(label(0, 9, 1), qorResultBadArgument);
+    EXPECT_EQ(label(1, 255, 1), qorResultBadArgument);
+    EXPECT_EQ(label(5, 4, 1), qorResultBadArgument);
+    EXPECT_EQ(label(1, 254, 2), qorResultBadArgument);
+    EXPECT_EQ(label(0, 9, 1, 7), qorResultStepTooSmall);
+    EXPECT_EQ(label(1, 254, 1), qorResultOk);
+    EXPECT_EQ(qoriLabelMarkers_8u32s_C1R(image, 8, labels, 34, {8, 8}, 0, 9, 1, &number, buffer),
+              qorResultStepMisaligned);
+    EXPECT_EQ(qoriLabelMarkers_8u32s_C1R(image, 8, labels, 32, {8, 8}, 1, INT32_MAX, 1, &number, buffer),
+              qorResultBadArgument);
+
+    EXPECT_EQ(qoriMarkSpeckles_8u_C1IR(image, 8, {8, 8}, 0, 1, 1, 0, buffer), qorResultNormUnsupported);
+    EXPECT_EQ(qoriMarkSpeckles_8u_C1IR(image, 8, {8, 0}, 0, 1, 1, 0, buffer), qorResultBadSize);
+    EXPECT_EQ(qoriMarkSpeckles_8u_C1IR(image, 8, {8, 0}, 0, 1, 1, 0, nullptr), qorResultNullPointer);
+}
+
+TEST(Segmentation, TellsItsBufferSizes)
+{
+    auto speckles = [](int type, int channels) {
+        return
+            [=](QoriRegionSize roi, int32_t* size) { return qoriMarkSpecklesGetBufferSize(roi, type, channels, size); };
+    };
+    auto size = [](auto query, QoriRegionSize roi) {
+        int32_t bytes = 0;
+        const QorResult result = query(roi, &bytes);
+        return result ? result : bytes;
+    };
+    EXPECT_EQ(size(qoriFloodFillGetSize, {640, 480}), 1843232);
+    EXPECT_EQ(size(qoriLabelMarkersGetBufferSize_16u_C1R, {640, 480}), 1843232);
+    EXPECT_EQ(size(qoriFloodFillGetSize_Grad, {640, 480}), 5224708);
+    EXPECT_EQ(size(speckles(qorPixel16s, 1), {640, 480}), 3993664);
+    EXPECT_EQ(size(speckles(qorPixel32s, 3), {640, 480}), qorResultDataTypeUnsupported);
+    EXPECT_EQ(size(speckles(qorPixel8u, 3), {640, 480}), qorResultChannelCountUnsupported);
+    EXPECT_EQ(size(qoriFloodFillGetSize, {640, 0}), qorResultBadSize);
+    EXPECT_EQ(qoriFloodFillGetSize({640, 0}, nullptr), qorResultNullPointer);
+    for (const auto query : {qoriFloodFillGetSize, qoriFloodFillGetSize_Grad})
+        EXPECT_EQ(size(query, {1 << 20, 1 << 14}), qorResultSizeOver32Bit);
+    EXPECT_EQ(size(speckles(qorPixel8u, 1), {1 << 20, 1 << 14}), qorResultSizeOver32Bit);
 }
