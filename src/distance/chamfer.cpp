@@ -84,8 +84,8 @@ class Pass
 {
 public:
     Pass(const Image<T>& map, const Mask<T>& mask)
-        : map{way > 0 ? map.first : map.row(map.height - 1) + map.width - 1, way * map.step, map.width, map.height},
-          mask(mask)
+        : first(way > 0 ? map.first : map.row(map.height - 1) + map.width - 1),
+          stride(way * map.step / ptrdiff_t(sizeof(T))), width(map.width), height(map.height), mask(mask)
     {
     }
 
@@ -93,19 +93,19 @@ public:
     ptrdiff_t lowerRows(ptrdiff_t y) const
     {
         constexpr ptrdiff_t margin = kinds - 1; // pixels at the ends, and rows, that lack some of their neighbours
-        const ptrdiff_t from = inFours ? 4 : std::max<ptrdiff_t>(margin, 1), to = map.width - margin;
+        const ptrdiff_t from = inFours ? 4 : std::max<ptrdiff_t>(margin, 1), to = width - margin;
         const ptrdiff_t inGroups = inFours ? to / 4 * 4 : 0;
         if (y < std::max<ptrdiff_t>(margin, 1)) {
-            lowerPixels(y, 0, map.width);
+            lowerPixels(y, 0, width);
         } else if (to - from < V::count) {
-            lowerPixels(y, 0, map.width, inGroups);
+            lowerPixels(y, 0, width, inGroups);
         } else if constexpr (isFloat && !inFours) {
-            const ptrdiff_t rows = std::min<ptrdiff_t>(8, map.height - y);
+            const ptrdiff_t rows = std::min<ptrdiff_t>(8, height - y);
             lowerTogether(y, rows, from, to);
             return y + rows;
         } else {
             lowerPixels(y, 0, from);
-            lowerPixels(y, lowerGroups(y, from, to), map.width, inGroups);
+            lowerPixels(y, lowerGroups(y, from, to), width, inGroups);
         }
         return y + 1;
     }
@@ -114,25 +114,11 @@ public:
     void lowerPixels(ptrdiff_t y, ptrdiff_t from, ptrdiff_t to, ptrdiff_t inGroups = 0,
                      Weight<T> twoSteps = farthest<T>) const
     {
-        T* row = map.row(y);
         for (ptrdiff_t x = from; x < to; ++x) {
-            Weight<T> lowest = row[way * x];
-            auto term = [&](int dx, int dy, Weight<T> weight) {
-                if (x + dx >= 0 && x + dx < map.width && y + dy >= 0)
-                    lowest = std::min(lowest, map.row(y + dy)[way * (x + dx)] + weight);
-            };
-            const int back = inFours && x >= 4 && x < inGroups ? x % 4 + 1 : 1;
-            term(-back, 0, back * mask.axial);
-            for (int i = 1; i < back; ++i)
-                if (row[x - i] == 0) lowest = std::min(lowest, i * mask.axial);
-            term(-2, 0, twoSteps);
-            term(0, -1, mask.axial);
-            for (const int side : {-1, 1}) {
-                if (kinds > 1) term(side, -1, mask.diagonal);
-                if (kinds > 2) term(2 * side, -1, mask.knight);
-                if (kinds > 2) term(side, -2, mask.knight);
-            }
-            row[way * x] = T(lowest);
+            const int back = inFours && x >= 4 && x < inGroups ? x % 4 + 1 : 1; // to the pixel before the group
+            const bool isInner = x >= 2 && x < width - 2 && y >= std::max(kinds - 1, 1);
+            if (isInner) lowerPixel<true>(x, y, back, twoSteps);
+            else lowerPixel<false>(x, y, back, twoSteps);
         }
     }
 
@@ -143,12 +129,35 @@ private:
     static constexpr bool isFloat = std::is_same_v<T, float>, inFours = isFloat && way > 0;
     static constexpr int group = V::count / 2;
 
-    static T* place(T* row, ptrdiff_t x) { return way > 0 ? row + x : row - x - (V::count - 1); }
+    T* pixel(ptrdiff_t x, ptrdiff_t y) const { return first + way * x + y * stride; }
+    // The register from pixel x on, as it lies in memory.
+    T* place(ptrdiff_t x, ptrdiff_t y) const { return pixel(x, y) - (way > 0 ? 0 : V::count - 1); }
 
-    // Lowers the pixels from x on by their neighbours in the rows before.
-    V fromRowsBefore(V lowest, ptrdiff_t x, ptrdiff_t y) const
+    template<bool isInner>
+    void lowerPixel(ptrdiff_t x, ptrdiff_t y, int back, Weight<T> twoSteps) const
     {
-        auto at = [&](int dx, int dy) { return V::load(place(map.row(y + dy), x + dx)); };
+        Weight<T> lowest = *pixel(x, y);
+        auto term = [&](int dx, int dy, Weight<T> weight) {
+            if (isInner || (x + dx >= 0 && x + dx < width && y + dy >= 0))
+                lowest = std::min(lowest, *pixel(x + dx, y + dy) + weight);
+        };
+        for (const int side : {-1, 1}) {
+            if (kinds > 1) term(side, -1, mask.diagonal);
+            if (kinds > 2) term(2 * side, -1, mask.knight);
+            if (kinds > 2) term(side, -2, mask.knight);
+        }
+        term(0, -1, mask.axial);
+        for (int i = 1; i < back; ++i)
+            if (*pixel(x - i, y) == 0) lowest = std::min(lowest, i * mask.axial);
+        term(-2, 0, twoSteps);
+        term(-back, 0, back * mask.axial);
+        *pixel(x, y) = T(lowest);
+    }
+
+    // Lowers the pixels of a place by their neighbours in the rows before.
+    V fromRowsBefore(V lowest, const T* place) const
+    {
+        auto at = [&](int dx, int dy) { return V::load(place + way * dx + dy * stride); };
         lowest = least(lowest, at(0, -1) + V::all(mask.axial));
         if constexpr (kinds > 1) lowest = least(lowest, least(at(-1, -1), at(1, -1)) + V::all(mask.diagonal));
         if constexpr (kinds > 2) {
@@ -175,7 +184,7 @@ private:
     // Whole groups of the pixels [from, to). Returns the first pixel that is left.
     ptrdiff_t lowerGroups(ptrdiff_t y, ptrdiff_t from, ptrdiff_t to) const
     {
-        T* const row = map.row(y);
+        const Pass pass = *this; // a copy that no store can change: its weights stay in registers
         T steps[V::count];
         uint8_t lastOfGroup[32];
         for (int i = 0; i < V::count; ++i)
@@ -184,19 +193,20 @@ private:
         const __m256i lastPlaces = _mm256_loadu_si256((const __m256i*)lastOfGroup);
         const V ramp = V::load(steps), whole = V::all(group * mask.axial);
 
-        V entry = V::all(row[way * (from - 1)]); // the pixel before the register
+        V entry = V::all(*pixel(from - 1, y)); // the pixel before the register
         for (ptrdiff_t x = from;; x += V::count) {
             if (x > to - V::count) {
                 if (inFours || x == to) return x;
                 x = to - V::count;
-                entry = V::all(row[way * (x - 1)]);
+                entry = V::all(*pixel(x - 1, y));
             }
-            V v = V::load(place(row, x));
-            v = inFours ? fromRowsBefore(chained(v), x, y) : chained(fromRowsBefore(v, x, y));
+            T* const here = pass.place(x, y);
+            V v = V::load(here);
+            v = inFours ? pass.fromRowsBefore(pass.chained(v), here) : pass.chained(pass.fromRowsBefore(v, here));
             const __m256i lasts = _mm256_shuffle_epi8(v.v, lastPlaces);
             const V middle = least({_mm256_permute2x128_si256(lasts, lasts, way > 0 ? 0x00 : 0x11)}, entry + whole);
             const V entries{_mm256_blend_epi32(entry.v, middle.v, way > 0 ? 0xF0 : 0x0F)};
-            least(v, entries + ramp).store(place(row, x));
+            least(v, entries + ramp).store(here);
             entry = least({_mm256_permute2x128_si256(lasts, lasts, way > 0 ? 0x11 : 0x00)}, middle + whole);
         }
     }
@@ -206,6 +216,7 @@ private:
     void lowerTogether(ptrdiff_t y, ptrdiff_t rows, ptrdiff_t from, ptrdiff_t to) const
     {
         const ptrdiff_t count = (to - from) / V::count; // registers in a row
+        const Pass pass = *this;
         const __m256 axial = _mm256_set1_ps(mask.axial);
         __m256 v[8] = {};
         T last[8] = {};
@@ -214,7 +225,9 @@ private:
                 for (ptrdiff_t i = 0; i < rows; ++i) work(i, step - 2 * i, from + (step - 2 * i) * V::count);
             };
             forEachRow([&](ptrdiff_t i, ptrdiff_t at, ptrdiff_t x) {
-                if (0 <= at && at < count) v[i] = (__m256)fromRowsBefore(V::load(place(map.row(y + i), x)), x, y + i).v;
+                if (at < 0 || at >= count) return;
+                const T* const here = pass.place(x, y + i);
+                v[i] = (__m256)pass.fromRowsBefore(V::load(here), here).v;
             });
             transpose(v);
             __m256 before = _mm256_loadu_ps(last);
@@ -222,39 +235,40 @@ private:
             _mm256_storeu_ps(last, before);
             transpose(v);
             forEachRow([&](ptrdiff_t i, ptrdiff_t at, ptrdiff_t x) {
-                T* const row = map.row(y + i);
-                if (0 <= at && at < count) _mm256_storeu_ps(place(row, x), v[i]);
+                if (0 <= at && at < count) _mm256_storeu_ps(pass.place(x, y + i), v[i]);
                 if (at == -1) {
                     lowerPixels(y + i, 0, from);
-                    last[i] = row[way * (from - 1)];
+                    last[i] = *pixel(from - 1, y + i);
                 }
-                if (at == count) lowerPixels(y + i, x, map.width);
+                if (at == count) lowerPixels(y + i, x, width);
             });
         }
     }
 
-    const Image<T> map;
+    T* const first;
+    const ptrdiff_t stride, width, height;
     const Mask<T> mask;
 };
 
+// Marks the zeros of a row; every other pixel is still out of reach.
 template<class T>
 void start(const uint8_t* src, T* row, ptrdiff_t width)
 {
     for (ptrdiff_t x = 0; x < width; ++x) row[x] = src[x] ? farthest<T> : T(0);
 }
 
-// A single pass each way. It needs a diagonal step to cost less than two axial ones, or a mask without diagonals.
-template<int kinds, class T>
-void twoPasses(const Image<const uint8_t>& src, const Image<T>& map, const Mask<T>& mask)
+// One pass down and one up. prepare(y) comes before the pass down lowers a row.
+template<int kinds, class T, class Prepare>
+void passBothWays(const Image<T>& map, const Mask<T>& mask, const Prepare& prepare)
 {
     const Pass<T, 1, kinds> down(map, mask);
     const Pass<T, -1, kinds> up(map, mask);
-    // Two diagonal steps may be the cheapest way along a row. The pass up comes too late to the bottom row for the way
-    // through the row above it.
+    // Two diagonal steps may be the cheapest way along a row. In the bottom row they lead through the row above, which
+    // the pass up has yet to reach.
     const bool bottom = kinds == 2 && map.height > 1;
     const Weight<T> twoSteps = 2 * std::min(mask.axial, mask.diagonal);
     for (ptrdiff_t y = 0; y < map.height; ++y) {
-        start(src.row(y), map.row(y), map.width);
+        prepare(y);
         if (bottom && y == map.height - 1) down.lowerPixels(y, 0, map.width, 0, twoSteps);
         else down.lowerRows(y);
     }
@@ -263,129 +277,143 @@ void twoPasses(const Image<const uint8_t>& src, const Image<T>& map, const Mask<
     while (y < map.height) y = up.lowerRows(y);
 }
 
-template<class T>
-void transform3x3(const Image<const uint8_t>& src, const Image<T>& map, Mask<T> mask)
-{
-    if (mask.diagonal < mask.axial + mask.axial) twoPasses<2>(src, map, mask);
-    else twoPasses<1>(src, map, mask);
-}
-
-// Some masks make a detour of knight's steps cheaper than a plain step. Then, and for thin images, each pass looks at
-// the twelve pixels around that it has visited, with the cheapest way from each of them as a step of its own.
-template<class T>
-class DetourTransform
+// Float distances where a detour of knight's steps may be cheaper than a plain step, or where the image is thin. Each
+// sweep looks at the twelve pixels around that it has visited, and takes the cheapest way from each as one step.
+class DetourSweeps
 {
 public:
-    DetourTransform(const Image<T>& map, const Mask<T>& mask, bool isRegular)
-        : map(map), isThin(map.width < 4 || map.height < 4), isRegular(isRegular), axial(mask.axial),
-          diagonal(mask.diagonal), knight(mask.knight)
+    DetourSweeps(const Image<float>& map, const Mask<float>& mask) : map(map), mask(mask) {}
+
+    void runThin(bool isRegular)
     {
-        if (!isThin) {
-            axial = std::min(3 * knight, axial);
-            detour = std::min(knight + knight, diagonal);
-            twoAxial = std::min(knight + knight, std::min(detour + detour, axial + axial));
-            twoDiagonal = std::min(knight + axial, detour + detour);
-        }
+        const bool byColumns = !isRegular && map.width >= 4;
+        while (byColumns ? sweepBothWays<true>() : sweepBothWays<false>())
+            if (isRegular) return;
     }
 
     void run()
     {
-        const ptrdiff_t height = map.height;
-        if (isThin) {
-            const bool byColumns = !isRegular && map.width >= 4;
-            while (byColumns ? sweepBothWays<true>(0) : sweepBothWays<false>(0))
-                if (isRegular) break;
-        } else {
-            sweep<1, false>(0, height);
-            top = height - 4; // the last rows lack those below them, through which their cheapest ways may lead
-            while (sweepBothWays<true>(top)) {
-            }
-            top = 0;
-            sweep<-1, false>(0, height - 4);
-        }
+        const float knights = mask.knight + mask.knight;
+        mask.axial = std::min(3 * mask.knight, mask.axial);
+        detour = std::min(knights, mask.diagonal);
+        twoAxial = std::min(knights, std::min(detour + detour, mask.axial + mask.axial));
+        twoDiagonal = std::min(mask.knight + mask.axial, detour + detour);
+
+        sweep<1, false>(map.height);
+        top = map.height - 4; // the cheapest ways to the last rows may lead through each other
+        while (sweepBothWays<true>()) continue;
+        top = 0;
+        sweep<-1, false>(map.height - 4);
     }
 
 private:
     template<bool byColumns>
-    bool sweepBothWays(ptrdiff_t from) const
+    bool sweepBothWays() const
     {
-        const bool there = sweep<1, byColumns>(from, map.height);
-        return sweep<-1, byColumns>(from, map.height) || there;
+        const bool there = sweep<1, byColumns>(map.height), back = sweep<-1, byColumns>(map.height);
+        return there || back;
     }
 
-    // Lowers the pixels of rows [from, to), row by row or column by column, and tells whether any fell.
+    // Lowers the pixels from row `top` to `bottom`, row by row or column by column, and tells whether any fell.
     template<int way, bool byColumns>
-    bool sweep(ptrdiff_t from, ptrdiff_t to) const
+    bool sweep(ptrdiff_t bottom) const
     {
         bool fell = false;
-        const ptrdiff_t lines = byColumns ? map.width : to - from, pixels = byColumns ? to - from : map.width;
+        const ptrdiff_t rows = bottom - top, lines = byColumns ? map.width : rows,
+                        pixels = byColumns ? rows : map.width;
         for (ptrdiff_t i = 0; i < lines; ++i)
             for (ptrdiff_t j = 0; j < pixels; ++j) {
-                const ptrdiff_t x = byColumns ? i : j, y = byColumns ? j : i;
-                if (way > 0 ? lower<way, byColumns>(x, from + y) : lower<way, byColumns>(map.width - 1 - x, to - 1 - y))
-                    fell = true;
+                const ptrdiff_t column = byColumns ? i : j, row = byColumns ? j : i;
+                const ptrdiff_t x = way > 0 ? column : map.width - 1 - column,
+                                y = way > 0 ? top + row : bottom - 1 - row;
+                const bool isInner = !byColumns && x >= 2 && x < map.width - 2 && y >= 2 && y < map.height - 2;
+                if (isInner ? lower<way, byColumns, true>(x, y) : lower<way, byColumns, false>(x, y)) fell = true;
             }
         return fell;
     }
 
-    template<int way, bool byColumns>
+    template<int way, bool byColumns, bool isInner>
     bool lower(ptrdiff_t x, ptrdiff_t y) const
     {
-        T& pixel = map.row(y)[x];
-        Weight<T> lowest = pixel;
-        auto term = [&](int along, int across, auto weight) {
+        float& pixel = map.row(y)[x];
+        float lowest = pixel;
+        auto term = [&](int along, int across, float weight) {
             const ptrdiff_t fromX = x + way * (byColumns ? across : along);
             const ptrdiff_t fromY = y + way * (byColumns ? along : across);
-            if (isInside(fromX, fromY) && fromY >= top)
-                lowest = std::min(lowest, map.row(fromY)[fromX] + weight(fromX, fromY));
+            if (isInner || (isInside(fromX, fromY) && fromY >= top))
+                lowest = std::min(lowest, map.row(fromY)[fromX] + weight);
         };
-        auto always = [](Weight<T> weight) { return [=](ptrdiff_t, ptrdiff_t) { return weight; }; };
-        term(-1, 0, always(axial));
-        term(-2, 0, always(twoAxial));
-        term(0, -1, always(axial));
-        term(0, -2, always(twoAxial));
         for (const int side : {-1, 1}) {
-            term(side, -1, [&](ptrdiff_t fromX, ptrdiff_t fromY) { return diagonalStep(fromX, fromY, x, y); });
-            term(2 * side, -1, always(knight));
-            term(side, -2, always(knight));
-            term(2 * side, -2, always(twoDiagonal));
+            // Two knight's steps make a diagonal one if the pixel between them is inside.
+            const int right = way * (byColumns ? 1 : -side), down = way * (byColumns ? -side : 1);
+            const bool hasDetour = isInner || isInside(x + right, y - 2 * down) || isInside(x - 2 * right, y + down);
+            term(side, -1, hasDetour ? detour : mask.diagonal);
+            term(2 * side, -1, mask.knight);
+            term(side, -2, mask.knight);
+            term(2 * side, -2, twoDiagonal);
         }
+        term(0, -1, mask.axial);
+        term(0, -2, twoAxial);
+        term(-2, 0, twoAxial);
+        term(-1, 0, mask.axial);
         if (lowest >= pixel) return false;
-        pixel = T(lowest);
+        pixel = lowest;
         return true;
-    }
-
-    // Two knight's steps make a diagonal one if the pixel between them is inside.
-    Weight<T> diagonalStep(ptrdiff_t fromX, ptrdiff_t fromY, ptrdiff_t x, ptrdiff_t y) const
-    {
-        const ptrdiff_t right = x - fromX, down = y - fromY;
-        const bool hasDetour = isInside(fromX + 2 * right, fromY - down) || isInside(fromX - right, fromY + 2 * down);
-        return hasDetour ? detour : diagonal;
     }
 
     bool isInside(ptrdiff_t x, ptrdiff_t y) const { return 0 <= x && x < map.width && 0 <= y && y < map.height; }
 
-    const Image<T> map;
-    const bool isThin, isRegular;
+    const Image<float> map;
+    Mask<float> mask;
+    float detour = mask.diagonal, twoAxial = mask.axial + mask.axial, twoDiagonal = mask.diagonal + mask.diagonal;
     ptrdiff_t top = 0; // rows above it are left alone
-    Weight<T> axial, diagonal, knight;
-    Weight<T> detour = diagonal, twoAxial = axial + axial, twoDiagonal = diagonal + diagonal;
 };
 
-// The comparisons have a tolerance, for weights that were rounded. Integer weights so large and so close give distances
-// that no map can hold.
+template<class T>
+uint64_t sum(const Image<T>& map)
+{
+    uint64_t all = 0;
+    for (ptrdiff_t y = 0; y < map.height; ++y)
+        for (ptrdiff_t x = 0; x < map.width; ++x) all += map.row(y)[x];
+    return all;
+}
+
+template<class T>
+void transform3x3(const Image<const uint8_t>& src, const Image<T>& map, const Mask<T>& mask)
+{
+    auto startRow = [&](ptrdiff_t y) { start(src.row(y), map.row(y), map.width); };
+    if (mask.diagonal < mask.axial + mask.axial) passBothWays<2>(map, mask, startRow);
+    else passBothWays<1>(map, mask, startRow);
+}
+
 template<class T>
 void transform5x5(const Image<const uint8_t>& src, const Image<T>& map, const Mask<T>& given)
 {
+    auto startRow = [&](ptrdiff_t y) { start(src.row(y), map.row(y), map.width); };
+    // The comparisons have a tolerance, for weights that were rounded. Integer weights as close as that are beyond all
+    // distances that a map can hold.
     auto reaches = [](double difference, double of) { return difference > -1e-7 * std::abs(of); };
     const Mask<T> mask{given.axial, std::min(given.axial + given.axial, given.diagonal), given.knight};
     const auto [a, b, c] = mask;
     if (reaches((c - a) - b, a + b)) return transform3x3(src, map, given);
+
     const bool isRegular =
         !reaches(a - b, b) && !reaches((a + a) - c, c) && !reaches(std::fma(1.5, double(b), -double(c)), c);
-    if (isRegular && map.width >= 4 && map.height >= 4) return twoPasses<3>(src, map, mask);
-    for (ptrdiff_t y = 0; y < map.height; ++y) start(src.row(y), map.row(y), map.width);
-    DetourTransform<T>(map, mask, isRegular).run();
+    const bool isThin = map.width < 4 || map.height < 4;
+    if (isRegular && !isThin) return passBothWays<3>(map, mask, startRow);
+
+    for (ptrdiff_t y = 0; y < map.height; ++y) startRow(y);
+    if constexpr (std::is_same_v<T, float>) {
+        DetourSweeps sweeps(map, mask);
+        if (isThin) sweeps.runThin(isRegular);
+        else sweeps.run();
+    } else {
+        // Detours change their direction, so they take some more passes.
+        for (uint64_t before = 0, now = sum(map); now != before; now = sum(map)) {
+            before = now;
+            passBothWays<3>(map, mask, [](ptrdiff_t) {});
+        }
+    }
 }
 
 template<int size, class T, class Metric>
