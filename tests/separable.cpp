@@ -157,3 +157,237 @@ TEST(Separable, WeighsEachWindow)
                     for (const int height : {1, 2, 3, 10}) checkWindows(filter, kernelSize, border, width, height);
     });
 }
+
+// The terms of a window, added in plain steps.
+struct Terms
+{
+    std::vector<float> taps, samples;
+
+    int count() const { return int(taps.size()); }
+    float product(int i) const { return taps[i] * samples[i]; }
+    float whole(int from, int to) const
+    {
+        double sum = 0; // exact for 16-bit taps and samples
+        for (int i = from; i < to; ++i) sum += double(taps[i]) * samples[i];
+        return float(sum);
+    }
+    float fuse(float sum, int from, int to) const
+    {
+        for (int i = from; i < to; ++i) sum = std::fma(taps[i], samples[i], sum);
+        return sum;
+    }
+    float add(float sum, int from, int to) const
+    {
+        for (int i = from; i < to; ++i) sum += product(i);
+        return sum;
+    }
+    float upwards() const { return fuse(product(0), 1, count()); }
+    float secondFirst() const { return fuse(fuse(product(1), 0, 1), 2, count()); }
+    float threes(bool middleFirst) const
+    {
+        float sum = product(0);
+        int i = 1;
+        for (; i + 2 < count(); i += 3) {
+            const int start = middleFirst ? i + 1 : i + 2, next = middleFirst ? i + 2 : i + 1;
+            sum += fuse(fuse(product(start), next, next + 1), i, i + 1);
+        }
+        return fuse(sum, i, count());
+    }
+    static float join(std::vector<float> sums)
+    {
+        for (size_t half = sums.size() / 2; half > 0; half /= 2)
+            for (size_t i = 0; i < half; ++i) sums[i] += sums[i + half];
+        return sums[0];
+    }
+    float lanes(int width, bool fuses, bool fusesRest) const
+    {
+        const int whole = count() / width * width;
+        std::vector<float> sums(width);
+        for (int i = 0; i < whole; ++i) {
+            float& sum = sums[i % width];
+            sum = fuses ? fuse(sum, i, i + 1) : add(sum, i, i + 1);
+        }
+        return fusesRest ? fuse(join(sums), whole, count()) : add(join(sums), whole, count());
+    }
+    float blocks(bool thenEight) const
+    {
+        std::vector<float> sums(8);
+        int i = 0;
+        for (; i + 16 <= count(); i += 16)
+            for (int j = i; j < i + 8; ++j) sums[j - i] += fuse(product(j + 8), j, j + 1);
+        if (thenEight && i + 8 <= count()) {
+            sums = {join(sums), 0, 0, 0, 0, 0, 0, 0};
+            for (const int end = i + 8; i < end; ++i) sums[i % 8] = fuse(sums[i % 8], i, i + 1);
+        }
+        return add(join(sums), i, count());
+    }
+    Terms times(float factor) const
+    {
+        Terms result = *this;
+        for (float& tap : result.taps) tap *= factor;
+        return result;
+    }
+};
+
+// The sum of a window along a row, in the order for the place of pixel x.
+template<class S>
+static float alongRow(const Terms& terms, float factor, int channels, int width, int x)
+{
+    const int n = terms.count(), inside = width - n + 1, place = x - (n - 1) / 2;
+    const bool isInside = place >= 0 && place < inside, isFixed = n == 3 || n == 5;
+    const int eights = (inside - 1) / 8 * 8, four = n == 3 && channels == 3 && inside - eights > 4 ? 4 : 0;
+    const bool isFirst = isInside && place < eights + four;
+    const auto& k = terms.taps;
+    const auto& s = terms.samples;
+    auto pair = [&](int i, int j) { return terms.fuse(terms.product(i), j, j + 1); };
+
+    if (std::is_same_v<S, uint8_t>) {
+        const Terms divided = terms.times(factor);
+        if (channels == 1 || !(isInside && place < eights)) return terms.whole(0, n) * factor;
+        return isFixed ? divided.upwards() : divided.threes(channels == 4 && place % 8 < 6);
+    }
+    if (channels == 4) {
+        const bool fuses = !std::is_same_v<S, int16_t>;
+        return terms.lanes(8, fuses, fuses) * factor;
+    }
+    if (channels == 3) {
+        if (std::is_same_v<S, float> && isFixed) return terms.secondFirst();
+        if (isFirst) return isFixed ? terms.times(factor).upwards() : terms.times(factor).threes(false);
+        if (std::is_same_v<S, float>) return terms.blocks(true);
+        return (isFixed ? terms.secondFirst() : terms.lanes(8, true, true)) * factor;
+    }
+    if (!wholeTaps<S>) {
+        if (n == 3 || (n == 5 && !isFirst)) return terms.secondFirst();
+        if (n == 5) return std::fma(k[0], s[0], std::fma(k[1], s[1], std::fma(k[2], s[2], pair(4, 3))));
+        return isFirst ? terms.add(0, 0, n) : terms.lanes(16, true, false);
+    }
+    if (n == 3) {
+        if (isInside && width > 16 && place % 2 == 0) return (terms.whole(0, 2) + terms.product(2)) * factor;
+        if (isInside && width > 16) return (terms.product(0) + terms.whole(1, 3)) * factor;
+        if (isInside && place < inside / 4 * 4) return terms.secondFirst() * factor;
+        return std::fma(pair(2, 1), factor, s[0] * factor * k[0]);
+    }
+    if (isInside && place < inside / 16 * 16) {
+        float sum = 0;
+        int i = 0;
+        for (; i + 4 < n; i += 4) sum += terms.whole(i, i + 2) + terms.whole(i + 2, i + 4);
+        return terms.add(sum, i, n) * factor;
+    }
+    if (n == 5) {
+        const float others = isInside ? pair(2, 1) + pair(3, 0)
+                                      : (terms.product(0) + terms.product(2)) + (terms.product(1) + terms.product(3));
+        return std::fma(k[4], s[4], others) * factor;
+    }
+    return isInside && place < inside / 2 * 2 ? terms.lanes(8, true, true) * factor
+                                              : terms.lanes(16, true, false) * factor;
+}
+
+template<class D>
+static float downColumn(const Terms& terms, float factor)
+{
+    const int n = terms.count();
+    if (wholeTaps<D>) return terms.times(factor).upwards();
+    if (n != 3 && n != 5) return terms.add(terms.product(0), 1, n);
+    return std::is_same_v<D, float> ? terms.secondFirst() : terms.upwards();
+}
+
+template<class D>
+static D rounded(float value)
+{
+    if constexpr (std::is_same_v<D, float>) return value;
+    using Limits = std::numeric_limits<D>;
+    return D(std::nearbyint(std::clamp<float>(value, Limits::min(), Limits::max())));
+}
+
+template<class S, class D, class Value>
+static void checkOrders(const Filter<S, D, Value>& filter, int kw, int kh, QoriBorderWord border, int width)
+{
+    SCOPED_TRACE(testing::Message() << "kernel " << kw << "x" << kh << ", border 0x" << std::hex << border << std::dec
+                                    << ", width " << width);
+    // Rows that hardly differ, under column taps that add up to nothing: what is left of their sums are the last bits.
+    Random random(kw * width);
+    Kernel<S> kernel{std::vector<Tap<S>>(kw), std::vector<Tap<S>>(kh), wholeTaps<S> ? 3 : 1};
+    for (auto& tap : kernel.row)
+        tap = wholeTaps<S> ? random.value<int16_t>(INT16_MIN, INT16_MAX) : random.value<float>(0, 2.0f / kw);
+    for (int j = 0; j < kh - 1; ++j) {
+        kernel.column[j] = random.value<int>(-4, 4) * (wholeTaps<S> ? 1 : 256);
+        kernel.column[kh - 1] -= kernel.column[j];
+    }
+    const float factor = 1.0f / kernel.divisor;
+    const int channels = filter.channels, height = 12;
+    const TestImage<S> src(width, height, channels, {.around = inMemory(border, kw / 2)});
+    random.fill(src, 0, 255 << 7 * (sizeof(S) > 1));
+    for (int y = 1; y < height; ++y)
+        for (int i = src.left() * channels; i < src.right() * channels; ++i)
+            src.row(y)[i] =
+                std::clamp<double>(src.row(0)[i] + random.value<int>(-1, 1), 0, std::numeric_limits<S>::max());
+    const S values[] = {S(200), S(100), S(50), S(25)};
+    const TestImage<D> dst(width, height, channels);
+    filter(src, dst, border, values, kernel);
+
+    const Bordered source{src, border, values};
+    const std::vector<float> row(kernel.row.begin(), kernel.row.end()),
+        column(kernel.column.begin(), kernel.column.end());
+    const Terms ones{row, std::vector<float>(kw, 1)};
+    const float tapSum = wholeTaps<S>    ? ones.whole(0, kw)
+                         : channels == 1 ? ones.lanes(16, true, false)
+                                         : ones.blocks(false);
+    const TestImage<float> along(width, height, channels);
+    for (int y = 0; y < height; ++y)
+        for (int x = 0; x < width; ++x)
+            for (int c = 0; c < channels; ++c) {
+                Terms terms{row, std::vector<float>(kw)};
+                for (int i = 0; i < kw; ++i) terms.samples[i] = source(x + i - (kw - 1) / 2, y, c);
+                along.at(x, y, c) = alongRow<S>(terms, factor, channels, width, x);
+            }
+    ASSERT_TRUE(samePixels(dst, [&](int x, int y, int c) {
+        Terms terms{column, std::vector<float>(kh)};
+        for (int j = 0; j < kh; ++j) {
+            const ptrdiff_t from = standsFor(y + j - (kh - 1) / 2, height, border, false, false);
+            terms.samples[j] = from == constantPixel ? values[c] * tapSum / kernel.divisor : along.at(x, from, c);
+        }
+        return rounded<D>(downColumn<D>(terms, factor));
+    }));
+}
+
+TEST(Separable, AddsInTheOrderOfEachPlace)
+{
+    forEachFilter([](auto filter) {
+        SCOPED_TRACE(filter.name);
+        for (const int kw : {1, 2, 3, 4, 5, 6, 7, 8, 9, 16, 17, 24, 33})
+            for (const int width : {12, 14, 16, 17, 29, 64}) {
+                checkOrders(filter, kw, 2 + kw % 5, qoriEdgeReplicate, width);
+                checkOrders(filter, kw, 2 + kw % 5, qoriEdgeConstant | qoriEdgeMemLeft, width);
+            }
+    });
+}
+
+TEST(Separable, DividesConstantRowsByTheDivisor)
+{
+    forEachFilter([]<class S, class D, class Value>(const Filter<S, D, Value>& filter) {
+        SCOPED_TRACE(filter.name);
+        // The only output row is the constant one above it. Half of its values are ties, which a factor of 1/6 misses.
+        const Kernel<S> kernel{{1, 1, 1}, {wholeTaps<S> ? 6 : 1, 0, 0}, 6};
+        const TestImage<S> src(1, 1, filter.channels);
+        const TestImage<D> dst(1, 1, filter.channels);
+        for (int i = 1; i < 250; ++i) {
+            const S values[] = {S(i), S(i + 1), S(i + 2), S(i + 3)};
+            filter(src, dst, qoriEdgeConstant, values, kernel);
+            ASSERT_TRUE(samePixels(
+                dst, [&](int, int, int c) { return wholeTaps<S> ? std::nearbyint(values[c] / 2.0) : values[c] * 3; }));
+        }
+    });
+}
+
+TEST(Separable, AddsLargeProductsExactly)
+{
+    const TestImage<int16_t> src(40, 1), dst(40, 1);
+    Random(1).fill(src, INT16_MIN, INT16_MIN);
+    const int16_t value = 0;
+    for (const int kw : {2, 3, 5, 6, 9}) {
+        const Kernel<int16_t> kernel{std::vector<int16_t>(kw, INT16_MIN), {1}, 1 << 14};
+        Filter{"", 1, qoriFilterSeparable_16s_C1R, qoriFilterSeparable_16s_C1R_L}(src, dst, qoriEdgeReplicate, &value,
+                                                                                  kernel);
+        EXPECT_TRUE(samePixels(dst, [&](int, int, int) { return 4 * kw; }));
+    }
+}

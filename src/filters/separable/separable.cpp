@@ -14,6 +14,8 @@
 
 #include <initializer_list>
 #include <numeric>
+#include <tuple>
+#include <utility>
 
 namespace qor {
 namespace {
@@ -111,6 +113,9 @@ constexpr bool wholeTaps = std::is_same_v<T, uint8_t> || std::is_same_v<T, int16
 template<class T>
 using TapOf = std::conditional_t<wholeTaps<T>, int16_t, float>;
 
+template<int length>
+constexpr bool isShort = length == 3 || length == 5;
+
 template<class T>
 struct RowKernel
 {
@@ -121,102 +126,109 @@ struct RowKernel
     float factor;                 // 1 / divisor
 };
 
-// Filters row y of the source along itself. `inside` are the pixels whose windows lie in the row; the first of them are
-// often summed in another order than the rest.
-template<class S, int channels, int N>
-void filterRow(const WindowRows<S>& rows, const RowKernel<S>& kernel, ptrdiff_t y, float* out)
+// Pixels that are summed in one way: those from the end of the stretch before on.
+template<class Sum>
+struct Stretch
 {
-    const ptrdiff_t n = N > 0 ? N : kernel.count, width = rows.image.width, begin = rows.before;
-    const ptrdiff_t inside = std::max<ptrdiff_t>(0, width - n + 1), eights = std::max<ptrdiff_t>(0, inside - 1) / 8 * 8;
-    const ptrdiff_t sixteens = inside / 16 * 16;
+    ptrdiff_t end;
+    Sum sum;
+};
+template<class Sum>
+Stretch(ptrdiff_t, Sum) -> Stretch<Sum>;
+
+// How the pixels of a row are summed, as a tuple of stretches. Those whose windows lie in the row are its inside, and
+// the first of them often take another order than the rest.
+template<class S, int channels, int N>
+auto rowSums(const RowKernel<S>& kernel, ptrdiff_t width)
+{
+    const ptrdiff_t n = N > 0 ? N : kernel.count, begin = (n - 1) / 2, inside = std::max<ptrdiff_t>(0, width - n + 1);
+    const ptrdiff_t eights = std::max<ptrdiff_t>(0, inside - 1) / 8 * 8, sixteens = inside / 16 * 16;
     const auto k = held<N>(kernel.plain), t = held<N>(kernel.divided);
-    const auto whole = [&] {
-        if constexpr (wholeTaps<S>) return ExactTaps<N>{held<N>(kernel.taps), kernel.narrow};
-        else return 0;
-    }();
-    auto divided = [f = kernel.factor](auto sum) {
-        if constexpr (wholeTaps<S>) return f * sum;
-        else return sum;
+    const float f = kernel.factor;
+    auto divided = [=](auto sum) { return f * sum; };
+
+    auto all = [=](const auto& sum) { return std::tuple(Stretch{width, sum}); };
+    auto first = [=](ptrdiff_t pixels, const auto& sum, const auto& others) {
+        return std::tuple(Stretch{begin, others}, Stretch{begin + pixels, sum}, Stretch{width, others});
     };
 
+    if constexpr (std::is_same_v<S, uint8_t>) {
+        auto exact = [=, taps = ExactTaps<N>{held<N>(kernel.taps), kernel.narrow}](auto x) {
+            return divided(exactSum(0, n, taps, x));
+        };
+        auto others = [=](auto x) {
+            if constexpr (isShort<N>) return inTurn(n, t, x);
+            else if constexpr (channels == 3) return inThrees(n, t, x);
+            else return inThreesFromMiddle(n, t, x, x.at.x - begin * channels);
+        };
+        if constexpr (channels == 1) return all(exact);
+        else return first(eights, others, exact);
+    } else if constexpr (std::is_same_v<S, int16_t> && channels == 1) {
+        const ExactTaps<N> taps{held<N>(kernel.taps), kernel.narrow};
+        auto pairs = [=](auto x) { return divided(inPairs(n, taps, x)); };
+        if constexpr (N == 3) {
+            auto pair = [=](auto x) { return divided(withEvenPair(taps, x)); };
+            auto second = [=](auto x) { return divided(fromSecond(n, k, x)); };
+            auto others = [=](auto x) { return fma(f, fused<2, 1>(k, x), k[0] * (f * x(0))); };
+            const ptrdiff_t pairsEnd = begin + (width > 16 ? inside : 0);
+            return std::tuple(Stretch{begin, others}, Stretch{pairsEnd, pair},
+                              Stretch{std::max(pairsEnd, begin + inside / 4 * 4), second}, Stretch{width, others});
+        } else if constexpr (N == 5) {
+            auto rest = [=](auto x) { return divided(fma(k[4], x(4), fused<2, 1>(k, x) + fused<3, 0>(k, x))); };
+            auto ends = [=](auto x) {
+                return divided(fma(k[4], x(4), (k[0] * x(0) + k[2] * x(2)) + (k[1] * x(1) + k[3] * x(3))));
+            };
+            return std::tuple(Stretch{begin, ends}, Stretch{begin + sixteens, pairs}, Stretch{begin + inside, rest},
+                              Stretch{width, ends});
+        } else {
+            auto two = [=](auto x) { return divided(inLanes<8, true, true>(n, k, x)); };
+            auto others = [=](auto x) { return divided(inLanes<16, true, false>(n, k, x)); };
+            return std::tuple(Stretch{begin, others}, Stretch{begin + sixteens, pairs},
+                              Stretch{begin + inside / 2 * 2, two}, Stretch{width, others});
+        }
+    } else if constexpr (channels == 1) {
+        auto inner = [=](auto x) {
+            if constexpr (N == 5) return fused<4, 3, 2, 1, 0>(k, x);
+            else return addRounded(0, 0, n, k, x);
+        };
+        auto others = [=](auto x) {
+            if constexpr (isShort<N>) return fromSecond(n, k, x);
+            else return inLanes<16, true, false>(n, k, x);
+        };
+        if constexpr (N == 3) return all(others);
+        else return first(eights, inner, others);
+    } else if constexpr (channels == 4) {
+        return all([=](auto x) {
+            if constexpr (wholeTaps<S>) return divided(inLanes<8, false, false>(n, k, x));
+            else return inLanes<8, true, true>(n, k, x);
+        });
+    } else {
+        const ptrdiff_t four = N == 3 && inside - eights > 4 ? 4 : 0;
+        auto inner = [=](auto x) {
+            if constexpr (isShort<N>) return inTurn(n, t, x);
+            else return inThrees(n, t, x);
+        };
+        auto others = [=](auto x) {
+            if constexpr (isShort<N>) return divided(fromSecond(n, k, x));
+            else if constexpr (std::is_same_v<S, float>) return inBlocks(n, k, x);
+            else return divided(inLanes<8, true, true>(n, k, x));
+        };
+        if constexpr (isShort<N> && std::is_same_v<S, float>) return all(others);
+        else return first(eights + four, inner, others);
+    }
+}
+
+// Filters row y of the source along itself.
+template<class S, class... Sums>
+void filterRow(const WindowRows<S>& rows, const std::tuple<Stretch<Sums>...>& sums, ptrdiff_t y, float* out)
+{
     sumRow(rows, y, out, [&](auto run) {
         ptrdiff_t done = 0;
-        auto upTo = [&](ptrdiff_t end, const auto& sum) {
-            run(done * channels, end * channels, sum);
-            done = end;
+        auto runStretch = [&](const auto& stretch) {
+            const ptrdiff_t channels = rows.image.channels, from = std::exchange(done, stretch.end);
+            if (from < stretch.end) run(from * channels, stretch.end * channels, stretch.sum);
         };
-        auto first = [&](ptrdiff_t pixels, const auto& sum, const auto& others) {
-            upTo(begin, others);
-            upTo(begin + pixels, sum);
-            upTo(width, others);
-        };
-
-        if constexpr (std::is_same_v<S, uint8_t>) {
-            auto exact = [=](auto x) { return divided(exactSum(0, n, whole, x)); };
-            if constexpr (channels == 1) upTo(width, exact);
-            else if constexpr (N > 0)
-                first(
-                    eights, [=](auto x) { return inTurn(n, t, x); }, exact);
-            else if constexpr (channels == 3)
-                first(
-                    eights, [=](auto x) { return inThrees(n, t, x); }, exact);
-            else
-                first(
-                    eights, [=](auto x) { return inThreesFromMiddle(n, t, x, x.at.x - 4 * begin); }, exact);
-        } else if constexpr (std::is_same_v<S, int16_t> && channels == 1) {
-            auto pairs = [=](auto x) { return divided(inPairs(n, whole, x)); };
-            if constexpr (N == 3) {
-                auto others = [=, f = kernel.factor](auto x) { return fma(f, fused<2, 1>(k, x), k[0] * (f * x(0))); };
-                if (width > 16)
-                    first(
-                        inside, [=](auto x) { return divided(withEvenPair(whole, x)); }, others);
-                else
-                    first(
-                        inside / 4 * 4, [=](auto x) { return divided(fromSecond(n, k, x)); }, others);
-            } else if constexpr (N == 5) {
-                auto ends = [=](auto x) {
-                    return divided(fma(k[4], x(4), (k[0] * x(0) + k[2] * x(2)) + (k[1] * x(1) + k[3] * x(3))));
-                };
-                upTo(begin, ends);
-                upTo(begin + sixteens, pairs);
-                upTo(begin + inside,
-                     [=](auto x) { return divided(fma(k[4], x(4), fused<2, 1>(k, x) + fused<3, 0>(k, x))); });
-                upTo(width, ends);
-            } else {
-                auto others = [=](auto x) { return divided(inLanes<16, true, false>(n, k, x)); };
-                upTo(begin, others);
-                upTo(begin + sixteens, pairs);
-                upTo(begin + inside / 2 * 2, [=](auto x) { return divided(inLanes<8, true, true>(n, k, x)); });
-                upTo(width, others);
-            }
-        } else if constexpr (channels == 1) {
-            auto second = [=](auto x) { return fromSecond(n, k, x); };
-            if constexpr (N == 3) upTo(width, second);
-            else if constexpr (N == 5)
-                first(
-                    eights, [=](auto x) { return fused<4, 3, 2, 1, 0>(k, x); }, second);
-            else
-                first(
-                    eights, [=](auto x) { return addRounded(0, 0, n, k, x); },
-                    [=](auto x) { return inLanes<16, true, false>(n, k, x); });
-        } else if constexpr (channels == 4) {
-            constexpr bool fuse = !std::is_same_v<S, int16_t>;
-            upTo(width, [=](auto x) { return divided(inLanes<8, fuse, fuse>(n, k, x)); });
-        } else if constexpr (N > 0) {
-            auto second = [=](auto x) { return divided(fromSecond(n, k, x)); };
-            const bool four = N == 3 && inside - eights > 4;
-            if constexpr (std::is_same_v<S, float>) upTo(width, second);
-            else
-                first(
-                    eights + 4 * four, [=](auto x) { return inTurn(n, t, x); }, second);
-        } else {
-            first(
-                eights, [=](auto x) { return inThrees(n, t, x); },
-                [=](auto x) {
-                    if constexpr (std::is_same_v<S, float>) return inBlocks(n, k, x);
-                    else return divided(inLanes<8, true, true>(n, k, x));
-                });
-        }
+        std::apply([&](const auto&... stretches) { (runStretch(stretches), ...); }, sums);
     });
 }
 
@@ -246,7 +258,8 @@ void filterColumns(const Output& output, const ColumnKernel<D>& kernel, const fl
     const ptrdiff_t n = N > 0 ? N : kernel.count;
     output.compute(out, 0, values, [=, k = held<N>(kernel.divided), where = downColumns<N>(window)](auto at) {
         const Samples x{at, where};
-        if constexpr (N > 0) return std::is_same_v<D, float> ? fromSecond(n, k, x) : inTurn(n, k, x);
+        if constexpr (isShort<N>) return std::is_same_v<D, float> ? fromSecond(n, k, x) : inTurn(n, k, x);
+        else if constexpr (wholeTaps<D> && N > 0) return inTurn(n, k, x);
         else if constexpr (wholeTaps<D>)
             return addFused(inTurn(kernel.room, k, x), kernel.room, n, DividedTaps{kernel.taps, kernel.factor}, x);
         else return addRounded(k[0] * x(0), 1, n, k, x);
@@ -280,6 +293,19 @@ float tapSum(const RowKernel<T>& kernel)
         ptrdiff_t i = 0;
         const float sum = addBlocks<16, float>(0, i, n, [=](float s, ptrdiff_t j) { return s + (k[j + 8] + k[j]); });
         return addRounded(sum, i, n, k, one);
+    }
+}
+
+// Calls work(n) with a length that is known when compiling, or 0 for the longer and the rarer ones.
+template<class Work>
+auto withLength(ptrdiff_t length, const Work& work)
+{
+    switch (length) {
+    case 3: return work(std::integral_constant<int, 3>());
+    case 5: return work(std::integral_constant<int, 5>());
+    case 7: return work(std::integral_constant<int, 7>());
+    case 9: return work(std::integral_constant<int, 9>());
+    default: return work(std::integral_constant<int, 0>());
     }
 }
 
@@ -324,15 +350,17 @@ void filter(const Image<const S>& src, const Image<D>& dst, const Border& border
     for (int c = 0; c < channels; ++c) constant[c] = value[c] * sum / float(spec.divisor);
 
     const Output output(dst);
-    auto along = kw == 3 ? filterRow<S, channels, 3> : kw == 5 ? filterRow<S, channels, 5> : filterRow<S, channels, 0>;
-    auto down = kh == 3 ? filterColumns<D, 3> : kh == 5 ? filterColumns<D, 5> : filterColumns<D, 0>;
-    filterRows(
-        ring, dst.height, (kh - 1) / 2, rowEnds,
-        [&](ptrdiff_t y, float* out) {
-            if (y == madeUp) copyPixels<float>(out, nullptr, 0, dst.width, 0, channels, {Edge::constant}, constant);
-            else along(rows, row, y, out);
-        },
-        [&](ptrdiff_t y, const float* const* window) { down(output, column, window, dst.row(y), values); });
+    const auto down = withLength(kh, [](auto n) { return filterColumns<D, n>; });
+    withLength(kw, [&](auto n) {
+        const auto sums = rowSums<S, channels, n>(row, dst.width);
+        filterRows(
+            ring, dst.height, (kh - 1) / 2, rowEnds,
+            [&](ptrdiff_t y, float* out) {
+                if (y == madeUp) copyPixels<float>(out, nullptr, 0, dst.width, 0, channels, {Edge::constant}, constant);
+                else filterRow(rows, sums, y, out);
+            },
+            [&](ptrdiff_t y, const float* const* window) { down(output, column, window, dst.row(y), values); });
+    });
 }
 
 // Runs `work` with the exception of denormal numbers masked. The caller's control word comes back, and with it the
