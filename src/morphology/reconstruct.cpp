@@ -13,6 +13,7 @@
 #include <utility>
 
 namespace qor {
+namespace {
 
 // On a tie, and where one of them is a NaN, both return b.
 template<class T>
@@ -46,6 +47,15 @@ __m256i load(const T* p)
     return _mm256_loadu_si256((const __m256i*)p);
 }
 
+template<class T>
+__m256i all(T value)
+{
+    if constexpr (sizeof(T) == 1) return _mm256_set1_epi8(value);
+    else if constexpr (sizeof(T) == 2) return _mm256_set1_epi16(value);
+    else if constexpr (sizeof(T) == 4) return (__m256i)_mm256_set1_ps(value);
+    else return (__m256i)_mm256_set1_pd(value);
+}
+
 // A marker that grows: larger values spread, and the mask holds them down.
 template<class T>
 struct Growing
@@ -75,13 +85,6 @@ struct Sweep
     using T = typename Way::Pixel;
     static constexpr int lanes = 32 / sizeof(T);
 
-    static __m256i all(T value)
-    {
-        alignas(32) T values[lanes];
-        std::fill_n(values, lanes, value);
-        return load(values);
-    }
-
     // The register moved on by some bytes, in each half of it alone.
     template<int bytes>
     static __m256i movedInHalves(__m256i v, __m256i fill)
@@ -96,9 +99,12 @@ struct Sweep
     // Each half filled with the pixel that the sweep leaves it by.
     static __m256i lastOfHalves(__m256i v)
     {
-        alignas(32) uint8_t from[32];
-        for (int i = 0; i < 32; ++i) from[i] = i % sizeof(T) + (backward ? 0 : 16 - sizeof(T));
-        return _mm256_shuffle_epi8(v, load(from));
+        static constexpr auto from = [] {
+            std::array<uint8_t, 32> bytes;
+            for (size_t i = 0; i < 32; ++i) bytes[i] = i % sizeof(T) + (backward ? 0 : 16 - sizeof(T));
+            return bytes;
+        }();
+        return _mm256_shuffle_epi8(v, load(from.data()));
     }
 
     // v: what reaches each pixel from within the register; mask: the strictest limit on the way.
@@ -220,7 +226,7 @@ QorResult reconstructImage(const T* mask, int32_t maskStep, T* marker, int32_t m
     return qorResultOk;
 }
 
-static QorResult bufferSize(QoriRegionSize roi, QorPixelType type, int32_t channels, int32_t* size)
+QorResult bufferSize(QoriRegionSize roi, QorPixelType type, int32_t channels, int32_t* size)
 {
     if (!size) return qorResultNullPointer;
     if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
@@ -235,6 +241,7 @@ static QorResult bufferSize(QoriRegionSize roi, QorPixelType type, int32_t chann
     return answerSize(size, bytes);
 }
 
+} // namespace
 } // namespace qor
 
 using namespace qor;

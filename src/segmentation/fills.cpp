@@ -5,7 +5,7 @@
 #include "qorcv/segmentation.h"
 #include "segmentation/runs.h"
 
-namespace qor {
+namespace qor::segmentation {
 
 // One-channel functions take values as they are, those with three channels take pointers.
 template<class T, int channels>
@@ -175,9 +175,9 @@ static QorResult gradientBufferSize(QoriRegionSize roi, int32_t* size)
     return answerBufferSize(roi, size, (width + 2) * (height + 2) + 16 * width * height + 64);
 }
 
-} // namespace qor
+} // namespace qor::segmentation
 
-using namespace qor;
+using namespace qor::segmentation;
 
 ENTRY(qoriFloodFillGetSize, fillBufferSize)
 ENTRY(qoriFloodFillGetSize_Grad, gradientBufferSize)

@@ -10,7 +10,7 @@
 
 #include <numeric>
 
-namespace qor {
+namespace qor::segmentation {
 
 // Writes where the runs of a row begin and end, by turns, and a run beyond all others. Returns the
 // number of runs.
@@ -112,9 +112,9 @@ QorResult labelInPlace(T* marker, int32_t step, QoriRegionSize roi, int32_t minL
     return labelParts<T, T>(marker, step, marker, step, roi, minLabel, maxLabel, norm, number, buffer);
 }
 
-} // namespace qor
+} // namespace qor::segmentation
 
-using namespace qor;
+using namespace qor::segmentation;
 
 ENTRY(qoriLabelMarkersGetBufferSize_8u_C1R, fillBufferSize)
 ENTRY(qoriLabelMarkersGetBufferSize_16u_C1R, fillBufferSize)

@@ -9,7 +9,7 @@
 #include <cstring>
 #include <immintrin.h>
 
-namespace qor {
+namespace qor::segmentation {
 
 // ---- Which pixels join
 
@@ -105,9 +105,10 @@ struct NearFloat
     }
     uint32_t many(const float* values, const float* neighbours) const
     {
-        const __m256 step = _mm256_loadu_ps(values) - _mm256_loadu_ps(neighbours) + (__m256)__m256i(offset);
+        const __m256 step = _mm256_loadu_ps(values) - _mm256_loadu_ps(neighbours) + _mm256_load_ps(offset.values);
         const __m256 length = _mm256_andnot_ps(_mm256_set1_ps(-0.0f), step);
-        return _mm256_movemask_ps(_mm256_cmp_ps(length, (__m256)__m256i(reach), lenient ? _CMP_NGT_UQ : _CMP_LE_OQ));
+        return _mm256_movemask_ps(
+            _mm256_cmp_ps(length, _mm256_load_ps(reach.values), lenient ? _CMP_NGT_UQ : _CMP_LE_OQ));
     }
 };
 
@@ -217,17 +218,22 @@ struct RunFinder
         return std::min(from, to);
     }
 
-    // The whole run of a pixel: it goes on as long as the next pixel joins from its end.
-    Run through(ptrdiff_t x, ptrdiff_t y) const
+    // The whole run of a pixel, perhaps known to be its first: it goes on as long as the next pixel joins from its end.
+    Run through(ptrdiff_t x, ptrdiff_t y, bool isFirst = false) const
     {
         const ptrdiff_t right = next<false>(x + 1, image.width, y, -1);
         ptrdiff_t left = x;
-        for (; left >= whole && left - whole + reached < image.width; left -= whole)
-            if (const uint32_t missing = many(left - whole, y, 1, 0) ^ every) {
-                left -= whole - 1 - (31 - std::countl_zero(missing)) / channels;
-                return {uint32_t(y * image.width + left), uint32_t(right - left)};
+        while (left > 0 && !isFirst) {
+            if (left >= whole && left - whole + reached < image.width) {
+                const uint32_t missing = many(left - whole, y, 1, 0) ^ every;
+                left -= whole;
+                if (!missing) continue;
+                left += (31 - std::countl_zero(missing)) / channels + 1;
+                break;
             }
-        while (left > 0 && one(left - 1, y, 1, 0)) --left;
+            if (!one(left - 1, y, 1, 0)) break;
+            --left;
+        }
         return {uint32_t(y * image.width + left), uint32_t(right - left)};
     }
 };
@@ -259,7 +265,7 @@ Region growRegion(const Finder& finder, Run seed, bool diagonal, Run* waiting, c
     const ptrdiff_t width = finder.image.width, height = finder.image.height, reach = diagonal;
     Region region;
     Run* end = waiting;
-    ptrdiff_t lastY = -1, lastLeft = 0, lastRight = 0; // the run before, mostly the one that this one joined from
+    ptrdiff_t lastY = -1, lastLeft = 0, lastRight = 0; // the run before, if it is a long one
     take(seed);
     for (Run run = seed;; run = *--end) {
         const ptrdiff_t y = run.first / uint32_t(width), left = run.first % uint32_t(width), right = left + run.length;
@@ -270,17 +276,17 @@ Region growRegion(const Finder& finder, Run seed, bool diagonal, Run* waiting, c
         region.bottom = std::max(region.bottom, y + 1);
 
         auto search = [&](ptrdiff_t from, ptrdiff_t to, ptrdiff_t row, ptrdiff_t dx) {
-            while ((from = finder.next(from, to, row, dx, y - row)) < to) {
-                const Run found = finder.through(from, row);
+            for (ptrdiff_t x; (x = finder.next(from, to, row, dx, y - row)) < to;) {
+                const Run found = finder.through(x, row, !Finder::asksNeighbour && x > from);
                 take(found);
                 *end++ = found;
                 from = found.first + found.length - row * width;
             }
         };
-        auto searchAround = [&](ptrdiff_t from, ptrdiff_t to, ptrdiff_t row, ptrdiff_t dx) {
+        auto searchRow = [&](ptrdiff_t from, ptrdiff_t to, ptrdiff_t row, ptrdiff_t dx) {
             from = std::max<ptrdiff_t>(from, 0);
             to = std::min(to, width);
-            if (row == lastY) {
+            if (row == lastY) { // most often this run was found from there
                 search(from, std::min(to, lastLeft), row, dx);
                 from = std::max(from, lastRight);
             }
@@ -289,15 +295,15 @@ Region growRegion(const Finder& finder, Run seed, bool diagonal, Run* waiting, c
         for (const ptrdiff_t row : {y - 1, y + 1}) {
             if (row < 0 || row >= height) continue;
             if constexpr (Finder::asksNeighbour)
-                for (ptrdiff_t dx = -reach; dx <= reach; ++dx) searchAround(left - dx, right - dx, row, dx);
-            else searchAround(left - reach, right + reach, row, 0);
+                for (ptrdiff_t dx = -reach; dx <= reach; ++dx) searchRow(left - dx, right - dx, row, dx);
+            else searchRow(left - reach, right + reach, row, 0);
         }
         done(run);
         if (end == waiting) return region;
-        lastY = y;
+        lastY = run.length > 64 ? y : -1; // a short one is searched again sooner than told apart
         lastLeft = left;
         lastRight = right;
     }
 }
 
-} // namespace qor
+} // namespace qor::segmentation

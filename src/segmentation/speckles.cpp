@@ -4,7 +4,7 @@
 #include "qorcv/segmentation.h"
 #include "segmentation/runs.h"
 
-namespace qor {
+namespace qor::segmentation {
 
 template<class T, class Joins>
 void markBlobs(const Image<T>& image, T speckleVal, ptrdiff_t maxSize, const Joins& near, uint8_t* buffer)
@@ -65,9 +65,9 @@ static QorResult speckleBufferSize(QoriRegionSize roi, QorPixelType type, int32_
     return answerSize(size, Bytes(13) * roi.width * roi.height + 64);
 }
 
-} // namespace qor
+} // namespace qor::segmentation
 
-using namespace qor;
+using namespace qor::segmentation;
 
 ENTRY(qoriMarkSpecklesGetBufferSize, speckleBufferSize)
 ENTRY(qoriMarkSpeckles_8u_C1IR, markSpeckles<uint8_t>)
