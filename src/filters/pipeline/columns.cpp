@@ -180,14 +180,14 @@ void filterColumns(const Src* const* src, const Image<Dst>& dst, const Tap* taps
 void filterColumnsInIntegers(const int16_t* const* src, const Image<int16_t>& dst, const int16_t* taps, int kernelSize,
                              int divisor)
 {
-    const bool shifts = kernelSize == 5 && taps[0] == taps[4] && taps[1] == taps[3] && divisor == 16 && dst.height > 2;
-    const ptrdiff_t n = dst.values(), blocks = shifts ? n : n / 16 * 16;
-    const int16_t factor = lowPrecisionFactor(divisor);
-    for (ptrdiff_t y = 0; y < dst.height; ++y) {
-        const auto where = downColumns<0>(src + y);
-        sumInIntegers(dst.row(y), 0, blocks, taps, kernelSize, NarrowSum{factor}, where);
-        sumInIntegers(dst.row(y), blocks, n, taps, kernelSize, WideSum{factor}, where);
-    }
+    withWeights(taps, kernelSize, divisor, [&]<int K>(const Weights<K, int16_t>&) {
+        const IntegerKernel<K> kernel(taps, kernelSize, divisor);
+        const ColumnPass<int16_t, int16_t, K> pass{src, dst};
+        const bool isSymmetric = K == 5 && taps[0] == taps[4] && taps[1] == taps[3];
+        const ptrdiff_t n = dst.values(), blocks = isSymmetric && divisor == 16 && dst.height > 2 ? n : n / 16 * 16;
+        pass(
+            blocks, [=](auto x) { return narrowSum(kernel, x); }, [=](auto x) { return wideSum(kernel, x); });
+    });
 }
 
 template<class Src, class Dst, class Tap, int channels, auto filter = filterColumns<Src, Dst, Tap>>

@@ -2,50 +2,66 @@
 #pragma once
 
 #include "frame/arithmetic.h"
-
-#include <algorithm>
-#include <cstddef>
+#include "frame/sums.h"
 
 namespace qor {
 
-constexpr int16_t lowPrecisionFactor(int divisor) { return int16_t(16384 / divisor); }
+// K taps, or any number for K = 0.
+template<int K>
+struct IntegerKernel
+{
+    decltype(held<K>((const int16_t*)nullptr)) taps;
+    ptrdiff_t count;
+    int16_t factor;
+
+    IntegerKernel(const int16_t* taps, ptrdiff_t count, int divisor)
+        : taps(held<K>(taps)), count(count), factor(int16_t(16384 / divisor))
+    {
+    }
+    ptrdiff_t n() const { return K ? K : count; }
+};
+
+struct SixteenWords
+{
+    __m256i words;
+};
+inline void store(int16_t* p, SixteenWords v) { _mm256_storeu_si256((__m256i*)p, v.words); }
 
 // A sum that wraps in 16 bits, and saturates when it is scaled.
-struct NarrowSum
+template<int K, class Where>
+SixteenWords narrowSum(const IntegerKernel<K>& k, Samples<SixteenFrom, Where> x)
 {
-    using Int = uint16_t;
-    int32_t factor;
-
-    int16_t scaled(Int sum) const { return saturated<int16_t>(int16_t(sum) * factor >> 14); }
-};
+    __m256i sum = _mm256_setzero_si256();
+    for (ptrdiff_t i = 0; i < k.n(); ++i)
+        sum =
+            _mm256_add_epi16(sum, _mm256_mullo_epi16(sixteenWords(x.where(i) + x.at.x), _mm256_set1_epi16(k.taps[i])));
+    const __m256i factor = _mm256_set1_epi16(k.factor);
+    const __m256i low = _mm256_mullo_epi16(sum, factor), high = _mm256_mulhi_epi16(sum, factor);
+    return {_mm256_packs_epi32(_mm256_srai_epi32(_mm256_unpacklo_epi16(low, high), 14),
+                               _mm256_srai_epi32(_mm256_unpackhi_epi16(low, high), 14))};
+}
+template<int K, class Where>
+int16_t narrowSum(const IntegerKernel<K>& k, Samples<One, Where> x)
+{
+    uint32_t sum = 0;
+    for (ptrdiff_t i = 0; i < k.n(); ++i) sum += uint32_t(k.taps[i]) * uint32_t(x.where(i)[x.at.x]);
+    return saturated<int16_t>(int16_t(sum) * k.factor >> 14);
+}
 
 // A sum that wraps in 32 bits, before it is scaled and after.
-struct WideSum
+template<int K, class Where>
+int16_t wideSum(const IntegerKernel<K>& k, Samples<One, Where> x)
 {
-    using Int = uint32_t;
-    int32_t factor;
-
-    int16_t scaled(Int sum) const { return int16_t(int32_t(sum * uint32_t(factor)) >> 14); }
-};
-
-// out[x] for x in [from, to), whose sample i is where(i)[x]. `out` may be a row of samples.
-template<class Sum, class Where>
-void sumInIntegers(int16_t* out, ptrdiff_t from, ptrdiff_t to, const int16_t* taps, ptrdiff_t count, Sum sum,
-                   Where where)
+    uint32_t sum = 0;
+    for (ptrdiff_t i = 0; i < k.n(); ++i) sum += uint32_t(k.taps[i]) * uint32_t(x.where(i)[x.at.x]);
+    return int16_t(int32_t(sum * uint32_t(k.factor)) >> 14);
+}
+template<int K, class Where>
+SixteenWords wideSum(const IntegerKernel<K>& k, Samples<SixteenFrom, Where> x)
 {
-    using Int = typename Sum::Int;
-    constexpr ptrdiff_t most = 1024; // tap by tap over a piece of the row, which the compiler turns into vectors
-    Int sums[most];
-    for (; from < to; from += most) {
-        const ptrdiff_t n = std::min(most, to - from);
-        std::fill_n(sums, n, Int(0));
-        for (ptrdiff_t i = 0; i < count; ++i) {
-            const int16_t* samples = where(i) + from;
-            const uint32_t tap = uint32_t(taps[i]);
-            for (ptrdiff_t x = 0; x < n; ++x) sums[x] = Int(sums[x] + tap * uint32_t(samples[x]));
-        }
-        for (ptrdiff_t x = 0; x < n; ++x) out[from + x] = sum.scaled(sums[x]);
-    }
+    int16_t sums[16]; // only the ends of rows, with long kernels, come here
+    for (int i = 0; i < 16; ++i) sums[i] = wideSum(k, Samples{One{x.at.x + i}, x.where});
+    return {_mm256_loadu_si256((const __m256i*)sums)};
 }
 
 } // namespace qor

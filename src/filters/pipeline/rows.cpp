@@ -20,10 +20,9 @@ struct RowPass
     WindowRows<Src> rows;
     Dst* const* out;
     QoriBorderWord border;
-    ptrdiff_t inside; // so many outputs have their window within the row; the others are the row's ends
+    ptrdiff_t start, inside; // where the windows within the row begin, and their number; the others are its ends
 
     ptrdiff_t width() const { return rows.image.width; }
-    ptrdiff_t start() const { return inside > 0 ? rows.before : 0; }
 
     // One sum for all outputs.
     template<class Sum>
@@ -37,7 +36,7 @@ struct RowPass
     template<class First, class Others, class Ends>
     void operator()(ptrdiff_t count, const First& first, const Others& others, const Ends& ends) const
     {
-        const ptrdiff_t begin = start() * channels, middle = begin + count * channels, end = begin + inside * channels;
+        const ptrdiff_t begin = start * channels, middle = begin + count * channels, end = begin + inside * channels;
         for (ptrdiff_t y = 0; y < rows.image.height; ++y)
             sumRow(rows, y, out[y], [&](auto run) {
                 run(0, begin, ends);
@@ -57,19 +56,26 @@ struct RowPass
 constexpr ptrdiff_t inBlocks(ptrdiff_t outputs, ptrdiff_t size) { return outputs / size * size; }
 constexpr ptrdiff_t inBlocksButOne(ptrdiff_t outputs, ptrdiff_t size) { return (outputs - 1) / size * size; }
 
+// Whether floats hold every part of a sum: then it is exact in any order.
+template<class Src, int K>
+bool isAlwaysExact(const Weights<K, int16_t>& w)
+{
+    return w.total() * std::max<int>(std::numeric_limits<Src>::max(), -std::numeric_limits<Src>::min()) <= 1 << 24;
+}
+
 template<int K>
 void sumRows(const RowPass<uint8_t, int16_t, 1>& pass, const Weights<K, int16_t>& w)
 {
     const auto e = exactTaps<uint8_t, K>(w.taps, w.n());
     auto exact = [=](auto x) { return w.f * exactSum(0, w.n(), e, x); };
-    const ptrdiff_t blocks = inBlocks(pass.inside, 16);
-    if (K == 3 || pass.width() < 256 || blocks == 0 || !e.narrow) return pass(exact);
+    const ptrdiff_t count = inBlocks(pass.inside, 16);
+    if (K == 3 || pass.width() < 256 || count == 0 || !e.narrow || isAlwaysExact<uint8_t>(w)) return pass(exact);
     if constexpr (K == 5) {
-        auto lastApart = [=](auto x) { return w.f * (exactSum(0, 4, e, x) + exactSum(4, 5, e, x)); };
-        pass(blocks, lastApart, exact, exact);
+        auto first = [=](auto x) { return w.f * (exactSum(0, 4, e, x) + exactSum(4, 5, e, x)); };
+        pass(count, first, exact);
     } else if constexpr (K == 0) {
-        pass(
-            blocks, exact, [=](auto x) { return w.f * addRounded(0.0f, 0, w.n(), w.k, x); }, exact);
+        auto others = [=](auto x) { return w.f * addRounded(0.0f, 0, w.count, w.k, x); };
+        pass(count, exact, others, exact);
     }
 }
 
@@ -77,47 +83,36 @@ template<class Src, int K>
 void sumRows(const RowPass<Src, int16_t, 3>& pass, const Weights<K, int16_t>& w)
 {
     if constexpr (std::is_same_v<Src, uint8_t>) {
-        if (pass.width() <= 512)
-            return pass(
-                [=, e = exactTaps<uint8_t, K>(w.taps, w.n())](auto x) { return w.f * exactSum(0, w.n(), e, x); });
+        const auto e = exactTaps<uint8_t, K>(w.taps, w.n());
+        if (pass.width() <= 512) return pass([=](auto x) { return w.f * exactSum(0, w.n(), e, x); });
     }
-    const ptrdiff_t blocks = inBlocksButOne(pass.inside, 8);
+    const ptrdiff_t count = inBlocksButOne(pass.inside, 8);
     if constexpr (K == 3) {
+        auto first = [=](auto x) { return inTurn(3, w.t, x); };
         auto others = [=](auto x) { return w.f * fused<1, 0, 2>(w.k, x); };
-        pass(
-            pass.inside - blocks < 5 ? blocks : blocks + 4, [=](auto x) { return inTurn(3, w.t, x); }, others);
+        pass(pass.inside - count < 5 ? count : count + 4, first, others);
     } else if constexpr (K == 5) {
+        auto first = [=](auto x) { return inTurn(5, w.t, x); };
         auto others = [=](auto x) { return w.f * fused<1, 0, 2, 3, 4>(w.k, x); };
-        pass(
-            blocks, [=](auto x) { return inTurn(5, w.t, x); }, others);
+        pass(count, first, others);
     } else {
         constexpr int lanes = std::is_same_v<Src, uint8_t> ? 32 : 8;
-        auto others = [=](auto x) { return w.f * inLanes<lanes, false, false>(w.n(), w.k, x); };
-        pass(
-            blocks, [=](auto x) { return inThrees(w.n(), w.t, x); }, others);
+        auto first = [=](auto x) { return inThrees(w.count, w.t, x); };
+        auto others = [=](auto x) { return w.f * inLanes<lanes, false, false>(w.count, w.k, x); };
+        pass(count, first, others);
     }
-}
-
-// Groups of four terms while more than four remain, each summed exactly, then the others one by one.
-template<int K, class X>
-auto inExactFours(ptrdiff_t n, const ExactTaps<K>& k, X x)
-{
-    decltype(exactSum(0, 4, k, x)) sum = 0;
-    ptrdiff_t i = 0;
-    for (; i + 4 < n; i += 4) sum = sum + exactSum(i, i + 4, k, x);
-    for (; i < n; ++i) sum = sum + exactSum(i, i + 1, k, x);
-    return sum;
 }
 
 void sumRows(const RowPass<int16_t, int16_t, 1>& pass, const Weights<3, int16_t>& w)
 {
-    auto single = [=](auto x) { return singleOfThree(w, x); };
-    if (pass.width() > 16)
-        return pass(
-            pass.inside, [=, e = exactTaps<int16_t, 3>(w.taps, 3)](auto x) { return w.f * exactSum(0, 3, e, x); },
-            single);
-    pass(
-        inBlocks(pass.inside, 4), [=](auto x) { return w.f * fused<1, 0, 2>(w.k, x); }, single);
+    auto others = [=](auto x) { return singleOfThree(w, x); };
+    if (pass.width() > 16) {
+        auto inside = [=, e = exactTaps<int16_t, 3>(w.taps, 3)](auto x) { return w.f * exactSum(0, 3, e, x); };
+        pass(pass.inside, inside, others);
+    } else {
+        auto first = [=](auto x) { return w.f * fused<1, 0, 2>(w.k, x); };
+        pass(inBlocks(pass.inside, 4), first, others);
+    }
 }
 
 template<class Taps, class X>
@@ -129,47 +124,57 @@ auto fiveProducts(const Taps& k, X x)
 void sumRows(const RowPass<int16_t, int16_t, 1>& pass, const Weights<5, int16_t>& w)
 {
     const auto e = exactTaps<int16_t, 5>(w.taps, 5);
+    auto exact = [=](auto x) { return w.f * exactSum(0, 5, e, x); };
     auto single = [=](auto x) { return singleOfFive(w, x); };
+    if (isAlwaysExact<int16_t>(w)) return pass(exact);
     if (pass.width() >= 256) {
-        auto lastApart = [=](auto x) { return w.f * (exactSum(0, 4, e, x) + exactSum(4, 5, e, x)); };
+        auto first = [=](auto x) { return w.f * (exactSum(0, 4, e, x) + exactSum(4, 5, e, x)); };
         auto ends = [=](auto x) {
             const auto p = fiveProducts(w.k, x);
             return w.f * fma(w.k[4], x(4), (p[0] + p[2]) + (p[1] + p[3]));
         };
-        return pass(inBlocks(pass.inside, 16), lastApart, single, ends);
+        return pass(inBlocks(pass.inside, 16), first, single, ends);
     }
-    int total = 0;
-    for (int i = 0; i < 5; ++i) total += std::abs(w.taps[i]);
-    if (total < 65535)
-        return pass(
-            pass.inside, [=](auto x) { return w.f * exactSum(0, 5, e, x); }, single);
+    if (w.total() < 65535) return pass(pass.inside, exact, single);
 
-    const ptrdiff_t blocks = pass.inside < 8 ? 0 : inBlocks(pass.inside - 4, 4);
+    const ptrdiff_t count = pass.inside < 8 ? 0 : inBlocks(pass.inside - 4, 4);
     auto others = [=](auto x) {
         const auto p = fiveProducts(w.t, x);
         return (p[2] + p[3]) + ((p[0] + p[1]) + p[4]);
     };
     if (w.taps[0] == w.taps[4] && w.taps[1] == w.taps[3]) {
-        auto symmetric = [=](auto x) { return w.t[4] * (x(0) + x(4)) + (w.t[3] * (x(1) + x(3)) + w.t[2] * x(2)); };
-        pass(blocks, symmetric, others, single);
+        auto first = [=](auto x) { return w.t[4] * (x(0) + x(4)) + (w.t[3] * (x(1) + x(3)) + w.t[2] * x(2)); };
+        pass(count, first, others, single);
     } else {
-        auto general = [=](auto x) {
+        auto first = [=](auto x) {
             const auto p = fiveProducts(w.t, x);
             return ((p[0] + p[3]) + p[4]) + (p[1] + p[2]);
         };
-        pass(blocks, general, others, single);
+        pass(count, first, others, single);
     }
+}
+
+// Groups of four terms while more than four remain, each summed exactly, then the others one by one.
+template<class X>
+auto inExactFours(ptrdiff_t n, const ExactTaps<0>& k, X x)
+{
+    decltype(exactSum(0, 4, k, x)) sum = 0;
+    ptrdiff_t i = 0;
+    for (; i + 4 < n; i += 4) sum = sum + exactSum(i, i + 4, k, x);
+    for (; i < n; ++i) sum = sum + exactSum(i, i + 1, k, x);
+    return sum;
 }
 
 void sumRows(const RowPass<int16_t, int16_t, 1>& pass, const Weights<0, int16_t>& w)
 {
+    const auto e = exactTaps<int16_t, 0>(w.taps, w.count);
+    if (isAlwaysExact<int16_t>(w)) return pass([=](auto x) { return w.f * exactSum(0, w.count, e, x); });
+    auto first = [=](auto x) { return w.f * inExactFours(w.count, e, x); };
+    auto others = [=](auto x) { return w.f * inLanes<8, true, true>(w.count, w.k, x); };
+    auto ends = [=](auto x) { return w.f * inLanes<16, true, false>(w.count, w.k, x); };
     RowPass<int16_t, int16_t, 1> even = pass;
     even.inside = inBlocks(pass.inside, 2); // an odd last output counts as an end
-    even(
-        inBlocks(pass.inside, 16),
-        [=, e = exactTaps<int16_t, 0>(w.taps, w.count)](auto x) { return w.f * inExactFours(w.count, e, x); },
-        [=](auto x) { return w.f * inLanes<8, true, true>(w.count, w.k, x); },
-        [=](auto x) { return w.f * inLanes<16, true, false>(w.count, w.k, x); });
+    even(inBlocks(pass.inside, 16), first, others, ends);
 }
 
 // Groups of six terms while more than six remain, each summed from its last term to its first; then the others.
@@ -190,56 +195,62 @@ template<int K>
 void sumRows(const RowPass<uint16_t, uint16_t, 1>& pass, const Weights<K, uint16_t>& w)
 {
     if constexpr (K == 3) {
-        auto single = [=](auto x) { return singleOfThree(w, x); };
-        pass(
-            inBlocks(pass.inside, 4), [=](auto x) { return w.f * fused<1, 0, 2>(w.k, x); }, single);
+        auto first = [=](auto x) { return w.f * fused<1, 0, 2>(w.k, x); };
+        auto others = [=](auto x) { return singleOfThree(w, x); };
+        pass(inBlocks(pass.inside, 4), first, others);
     } else if constexpr (K == 5) {
-        auto single = [=](auto x) { return singleOfFive(w, x); };
-        pass(
-            inBlocks(pass.inside, 4), [=](auto x) { return w.f * fused<4, 3, 2, 1, 0>(w.k, x); }, single);
+        auto first = [=](auto x) { return w.f * fused<4, 3, 2, 1, 0>(w.k, x); };
+        auto others = [=](auto x) { return singleOfFive(w, x); };
+        pass(inBlocks(pass.inside, 4), first, others);
     } else {
-        auto others = [=](auto x) { return w.f * inLanes<16, true, false>(w.n(), w.k, x); };
-        pass(
-            inBlocksButOne(pass.inside, 8), [=](auto x) { return w.f * inSixes<true>(w.n(), w.k, x); }, others);
+        auto first = [=](auto x) { return w.f * inSixes<true>(w.count, w.k, x); };
+        auto others = [=](auto x) { return w.f * inLanes<16, true, false>(w.count, w.k, x); };
+        pass(inBlocksButOne(pass.inside, 8), first, others);
     }
 }
 
 template<int K>
 void sumRows(const RowPass<uint16_t, uint16_t, 3>& pass, const Weights<K, uint16_t>& w)
 {
-    const ptrdiff_t blocks = inBlocksButOne(pass.inside, K == 3 && pass.width() < 256 ? 4 : 8);
+    const ptrdiff_t count = inBlocksButOne(pass.inside, K == 3 && pass.width() < 256 ? 4 : 8);
     if constexpr (K == 3) {
+        auto first = [=](auto x) { return w.f * fused<1, 0, 2>(w.k, x); };
         auto others = [=](auto x) { return w.f * fused<2, 1, 0>(w.k, x); };
-        pass(
-            blocks, [=](auto x) { return w.f * fused<1, 0, 2>(w.k, x); }, others);
+        pass(count, first, others);
     } else if constexpr (K == 5) {
+        auto first = [=](auto x) { return w.f * fused<1, 0, 2, 3, 4>(w.k, x); };
         auto others = [=](auto x) { return w.f * fused<4, 3, 2, 1, 0>(w.k, x); };
-        pass(
-            blocks, [=](auto x) { return w.f * fused<1, 0, 2, 3, 4>(w.k, x); }, others);
+        pass(count, first, others);
     } else {
-        auto others = [=](auto x) { return w.f * inLanes<8, true, true>(w.n(), w.k, x); };
-        pass(
-            blocks, [=](auto x) { return w.f * inThrees(w.n(), w.k, x); }, others);
+        auto first = [=](auto x) { return w.f * inThrees(w.count, w.k, x); };
+        auto others = [=](auto x) { return w.f * inLanes<8, true, true>(w.count, w.k, x); };
+        pass(count, first, others);
     }
+}
+
+// Groups of three terms while more than three remain, the last term of each on its own; then the others.
+template<class Taps, class X>
+auto inPairsAndSingles(ptrdiff_t n, const Taps& k, X x)
+{
+    decltype(x(0)) sum = 0;
+    ptrdiff_t i = 0;
+    for (; i + 3 < n; i += 3) sum = (sum + k[i + 2] * x(i + 2)) + fma(k[i], x(i), k[i + 1] * x(i + 1));
+    return addRounded(sum, i, n, k, x);
 }
 
 template<int K>
 void sumRows(const RowPass<float, float, 1>& pass, const Weights<K, float>& w)
 {
-    if constexpr (K == 3) return pass([=](auto x) { return fused<1, 0, 2>(w.k, x); });
-    else if constexpr (K == 5) return pass([=](auto x) { return fused<1, 0, 2, 3, 4>(w.k, x); });
-    else {
-        auto ends = [=](auto x) { return inLanes<16, true, false>(w.n(), w.k, x); };
-        if (pass.width() <= 32 || pass.width() <= w.n()) return pass(ends);
-        auto others = [=](auto x) {
-            decltype(x(0)) sum = 0;
-            ptrdiff_t i = 0;
-            for (; i + 3 < w.n(); i += 3)
-                sum = (sum + w.k[i + 2] * x(i + 2)) + fma(w.k[i], x(i), w.k[i + 1] * x(i + 1));
-            return addRounded(sum, i, w.n(), w.k, x);
-        };
-        pass(
-            inBlocksButOne(pass.inside, 8), [=](auto x) { return inSixes<false>(w.n(), w.k, x); }, others, ends);
+    if constexpr (K == 3) {
+        pass([=](auto x) { return fused<1, 0, 2>(w.k, x); });
+    } else if constexpr (K == 5) {
+        pass([=](auto x) { return fused<1, 0, 2, 3, 4>(w.k, x); });
+    } else {
+        auto ends = [=](auto x) { return inLanes<16, true, false>(w.count, w.k, x); };
+        if (pass.width() <= 32 || pass.width() <= w.count) return pass(ends);
+        auto first = [=](auto x) { return inSixes<false>(w.count, w.k, x); };
+        auto others = [=](auto x) { return inPairsAndSingles(w.count, w.k, x); };
+        pass(inBlocksButOne(pass.inside, 8), first, others, ends);
     }
 }
 
@@ -263,19 +274,19 @@ auto inFourPairs(ptrdiff_t n, const Taps& k, X x)
 template<int K>
 void sumRows(const RowPass<float, float, 3>& pass, const Weights<K, float>& w)
 {
-    const ptrdiff_t blocks = inBlocksButOne(pass.inside, 8);
+    const ptrdiff_t count = inBlocksButOne(pass.inside, 8);
     if constexpr (K == 3) {
+        auto first = [=](auto x) { return fused<1, 0, 2>(w.k, x); };
         auto others = [=](auto x) { return fused<2, 1, 0>(w.k, x); };
-        pass(
-            blocks, [=](auto x) { return fused<1, 0, 2>(w.k, x); }, others);
+        pass(count, first, others);
     } else if constexpr (K == 5) {
+        auto first = [=](auto x) { return fused<1, 0, 2, 3, 4>(w.k, x); };
         auto others = [=](auto x) { return fused<4, 3, 2, 1, 0>(w.k, x); };
-        pass(
-            blocks, [=](auto x) { return fused<1, 0, 2, 3, 4>(w.k, x); }, others);
+        pass(count, first, others);
     } else {
-        auto others = [=](auto x) { return inFourPairs(w.n(), w.k, x); };
-        pass(
-            blocks, [=](auto x) { return inThrees(w.n(), w.k, x); }, others);
+        auto first = [=](auto x) { return inThrees(w.count, w.k, x); };
+        auto others = [=](auto x) { return inFourPairs(w.count, w.k, x); };
+        pass(count, first, others);
     }
 }
 
@@ -290,24 +301,21 @@ template<int channels>
 void filterRowsInIntegers(const RowPass<int16_t, int16_t, channels>& pass, const int16_t* taps, int kernelSize,
                           int divisor)
 {
-    const int16_t factor = lowPrecisionFactor(divisor);
-    const ptrdiff_t width = pass.width();
-    ptrdiff_t from = pass.start(), to = from + pass.inside;
-    if (channels == 1 && kernelSize == 5 && taps[0] == taps[4] && taps[1] == taps[3] && divisor == 16
-        && pass.rows.before == 2 && pass.border == qoriEdgeReplicate && width >= 11) {
-        from = 0;
-        to = (width - 2) / 8 * 8;
-    }
-    for (ptrdiff_t y = 0; y < pass.rows.image.height; ++y)
-        for (const auto& part : pass.rows.parts(y)) {
-            auto run = [&](ptrdiff_t from, ptrdiff_t to, auto sum) {
-                sumInIntegers(pass.out[y], std::max(from * channels, part.from), std::min(to * channels, part.to), taps,
-                              kernelSize, sum, AlongRow{part.window, channels});
-            };
-            run(0, from, WideSum{factor});
-            run(from, to, NarrowSum{factor});
-            run(to, width, WideSum{factor});
+    withWeights(taps, kernelSize, divisor, [&]<int K>(const Weights<K, int16_t>&) {
+        const IntegerKernel<K> kernel(taps, kernelSize, divisor);
+        auto narrow = [=](auto x) { return narrowSum(kernel, x); };
+        auto wide = [=](auto x) { return wideSum(kernel, x); };
+        const bool isSymmetric = K == 5 && taps[0] == taps[4] && taps[1] == taps[3];
+        if (channels == 1 && isSymmetric && divisor == 16 && pass.border == qoriEdgeReplicate && pass.start == 2
+            && pass.width() >= 11) {
+            RowPass<int16_t, int16_t, channels> fromTheEdge = pass;
+            fromTheEdge.start = 0;
+            fromTheEdge.inside = inBlocks(pass.width() - 2, 8);
+            fromTheEdge(fromTheEdge.inside, narrow, wide);
+        } else {
+            pass(pass.inside, narrow, wide);
         }
+    });
 }
 
 enum Checks { divisorFirst, borderFirst };
@@ -342,6 +350,7 @@ QorResult rowPipeline(const Src* src, int srcStep, Dst* const* dst, QoriRegionSi
                                             Workspace(buffer).take<Src>(3 * reach * channels)},
                                            dst,
                                            border,
+                                           std::min<ptrdiff_t>(anchor, image.width),
                                            std::max<ptrdiff_t>(0, image.width - reach)};
     filter(pass, taps, kernelSize, divisor);
     return qorResultOk;

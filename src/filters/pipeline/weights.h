@@ -31,6 +31,14 @@ struct Weights
     Floats k, t; // the taps as floats, and those times f
 
     ptrdiff_t n() const { return K ? K : count; }
+
+    // The sum of the magnitudes of integer taps: no part of a sum exceeds this many times the largest sample.
+    int64_t total() const
+    {
+        int64_t sum = 0;
+        for (ptrdiff_t i = 0; i < n(); ++i) sum += std::abs(int(taps[i]));
+        return sum;
+    }
 };
 
 template<class Tap, class Work>
