@@ -13,8 +13,12 @@ namespace {
 template<class T>
 T distance(T a, T b)
 {
-    if constexpr (std::is_same_v<T, float>) return std::fabs(a - b);
-    else return std::max(a, b) - std::min(a, b);
+    if constexpr (isFloat<T>) {
+        return std::fabs(a - b);
+    } else {
+        const T larger = std::max(a, b);
+        return (larger - a) | (larger - b); // one of them is 0
+    }
 }
 
 template<class T, int channels>

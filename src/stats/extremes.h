@@ -61,18 +61,15 @@ private:
 template<class T, int channels, bool masked, class Fits>
 ptrdiff_t firstPixel(const Area<T, 1, channels, masked>& area, ptrdiff_t y, Fits fits)
 {
-    auto find = [&](const auto& row, ptrdiff_t x) {
-        const __m256i found = _mm256_andnot_si256(row.unselected(x), fits(row.several(x)(0)));
+    auto find = [&](const auto& pixels) {
+        const __m256i found = _mm256_andnot_si256(pixels.unselected(), fits(pixels(0)));
         return std::countr_zero(uint64_t(unsigned(_mm256_movemask_epi8(found)))) / ptrdiff_t(sizeof(T));
     };
     const auto row = area.row(y);
     ptrdiff_t x = 0;
     for (; x + perRegister<T> <= area.width; x += perRegister<T>)
-        if (const ptrdiff_t i = find(row, x); i < perRegister<T>) return x + i;
-    if (x < area.width) {
-        auto patch = area.patch();
-        x += find(patch.copy(row, x, area.width - x), 0);
-    }
+        if (const ptrdiff_t i = find(pixelsFrom(row, x)); i < perRegister<T>) return x + i;
+    if (x < area.width) x += find(pixelsFrom(row, x, area.width - x));
     return std::min(x, area.width);
 }
 
@@ -91,36 +88,34 @@ bool findExtremes(const Area<T, 1, channels, masked>& area, Value* leastResult, 
     const auto neutral = everywhere(first);
     Extreme<T, false> least(first, y);
     Extreme<T, true> most(first, y);
-    auto patch = area.patch();
-    auto meet = [&](const auto& row, ptrdiff_t x) {
-        const __m256i pixels = __m256i(row.several(x)(0));
-        const auto selected = asRegister<T>(_mm256_blendv_epi8(pixels, __m256i(neutral), row.unselected(x)));
+    auto meet = [&](const auto& pixels) {
+        const __m256i values = _mm256_blendv_epi8(__m256i(pixels(0)), __m256i(neutral), pixels.unselected());
+        const auto selected = asRegister<T>(values);
         least.meet(selected);
         most.meet(selected);
     };
     const bool wantsLeast = leastResult || leastAt, wantsMost = mostResult || mostAt;
     for (; y < area.height; ++y) {
         const auto row = area.row(y);
-        for (x = 0; x + perRegister<T> <= area.width; x += perRegister<T>) meet(row, x);
-        if (x < area.width) meet(patch.copy(row, x, area.width - x), 0);
+        for (x = 0; x + perRegister<T> <= area.width; x += perRegister<T>) meet(pixelsFrom(row, x));
+        if (x < area.width) meet(pixelsFrom(row, x, area.width - x));
         least.endRow(y);
         most.endRow(y);
         if ((!wantsLeast || least.isFinal()) && (!wantsMost || most.isFinal())) break;
     }
 
-    auto positionOf = [&](const auto& extreme) {
-        const ptrdiff_t column = firstPixel(area, extreme.row, [&](auto pixels) {
-            const auto value = everywhere(extreme.value);
+    auto positionOf = [&](T value, ptrdiff_t row) {
+        const ptrdiff_t column = firstPixel(area, row, [value = everywhere(value)](auto pixels) {
             if constexpr (isFloat<T>) return _mm256_castps_si256(_mm256_cmp_ps(pixels, value, _CMP_EQ_OQ));
             else return equal<T>(pixels, value);
         });
         // A NaN equals no pixel, not even itself.
-        return QoriPos{int32_t(std::min(column, area.width - 1)), int32_t(extreme.row)};
+        return QoriPos{int32_t(std::min(column, area.width - 1)), int32_t(row)};
     };
     if (leastResult) *leastResult = least.value;
     if (mostResult) *mostResult = most.value;
-    if (leastAt) *leastAt = positionOf(least);
-    if (mostAt) *mostAt = positionOf(most);
+    if (leastAt) *leastAt = positionOf(least.value, least.row);
+    if (mostAt) *mostAt = positionOf(most.value, most.row);
     return true;
 }
 

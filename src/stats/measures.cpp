@@ -286,18 +286,18 @@ Term<Total, Value> term(const Value& value)
 template<class T, int images, int channels, bool masked, class... Terms>
 int64_t addExactly(const Area<T, images, channels, masked>& area, Terms&... terms)
 {
-    auto patch = area.patch();
     int64_t selected = 0, steps = 0;
-    auto add = [&](const auto& row, ptrdiff_t x) {
-        (terms.sum.add(row.keepSelected(x, terms.value(row.several(x)))), ...);
-        selected += row.countSelected(x);
-        if (++steps % ExactSum::stepsHeld == 0) (terms.sum.widen(), ...);
+    auto add = [&](const auto& pixels) {
+        (terms.sum.add(pixels.keepSelected(terms.value(pixels))), ...);
+        selected += pixels.countSelected();
+        if (++steps % ExactSum::stepsHeld == 0) [[unlikely]]
+            (terms.sum.widen(), ...);
     };
     for (ptrdiff_t y = 0; y < area.height; ++y) {
         const auto row = area.row(y);
         ptrdiff_t x = 0;
-        for (; x + perRegister<T> <= area.width; x += perRegister<T>) add(row, x);
-        if (x < area.width) add(patch.copy(row, x, area.width - x), 0);
+        for (; x + perRegister<T> <= area.width; x += perRegister<T>) add(pixelsFrom(row, x));
+        if (x < area.width) add(pixelsFrom(row, x, area.width - x));
     }
     return selected;
 }
@@ -308,36 +308,28 @@ enum class LastGroup { none, ofFour, ofAll };
 template<LastGroup lastGroup, int images, int channels, bool masked, class... Terms>
 int64_t addInOrder(const Area<float, images, channels, masked>& area, Terms&... terms)
 {
-    auto patch = area.patch();
     int64_t selected = 0;
-    auto addGroup = [&](const auto& row, ptrdiff_t x) {
-        (terms.sum.add(row.keepSelected(x, terms.value(row.several(x)))), ...);
-        selected += row.countSelected(x);
-    };
+    auto add = [&](const auto& pixels) { (terms.sum.add(pixels.keepSelected(terms.value(pixels))), ...); };
     for (ptrdiff_t y = 0; y < area.height; ++y) {
         const auto row = area.row(y);
         ptrdiff_t x = 0;
         for (; x + 16 <= area.width; x += 16) {
-            (terms.sum.addPair(row.keepSelected(x, terms.value(row.several(x))),
-                               row.keepSelected(x + 8, terms.value(row.several(x + 8)))),
-             ...);
-            selected += row.countSelected(x) + row.countSelected(x + 8);
+            const auto a = pixelsFrom(row, x), b = pixelsFrom(row, x + 8);
+            (terms.sum.addPair(a.keepSelected(terms.value(a)), b.keepSelected(terms.value(b))), ...);
         }
         if (x + 8 <= area.width) {
-            addGroup(row, x);
+            add(pixelsFrom(row, x));
             x += 8;
         }
-        const ptrdiff_t left = area.width - x, last = lastGroup == LastGroup::ofAll ? left : 4;
-        if (lastGroup != LastGroup::none && left && last <= left) {
-            addGroup(patch.copy(row, x, last), 0);
+        const ptrdiff_t left = area.width - x, last = lastGroup == LastGroup::ofAll ? left : left / 4 * 4;
+        if (lastGroup != LastGroup::none && last) {
+            add(pixelsFrom(row, x, last));
             x += last;
         }
         for (; x < area.width; ++x)
-            if (row.selectsOne(x)) {
-                (terms.sum.add(terms.value(row.one(x))), ...);
-                ++selected;
-            }
+            if (row.selects(x)) (terms.sum.add(terms.value(row.one(x))), ...);
         (terms.sum.endRow(), ...);
+        selected += row.countSelected(area.width);
     }
     return selected;
 }

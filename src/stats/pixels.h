@@ -70,6 +70,25 @@ __m256i equal(__m256i a, __m256i b)
     else return _mm256_cmpeq_epi32(a, b);
 }
 
+// The first `count` of 16 bytes, with 0 behind them. Nothing beyond them is read.
+[[gnu::noinline]] inline __m128i firstBytes(const uint8_t* p, ptrdiff_t count)
+{
+    auto load = [](auto value, const uint8_t* from) {
+        std::memcpy(&value, from, sizeof value);
+        return value;
+    };
+    if (count >= 16) return _mm_loadu_si128((const __m128i*)p);
+    if (count > 8) return _mm_set_epi64x(load(uint64_t(), p + count - 8) >> 8 * (16 - count), load(uint64_t(), p));
+    if (count >= 4)
+        return _mm_cvtsi64_si128(load(uint32_t(), p) | uint64_t(load(uint32_t(), p + count - 4)) << 8 * (count - 4));
+    if (count > 0) return _mm_cvtsi32_si128(p[0] | p[count / 2] << 8 * (count / 2) | p[count - 1] << 8 * (count - 1));
+    return _mm_setzero_si128();
+}
+inline __m256i firstBytesOf32(const uint8_t* p, ptrdiff_t count)
+{
+    return _mm256_set_m128i(firstBytes(p + 16, count - 16), firstBytes(p, count));
+}
+
 // The elements of three-channel pixels that fill half a register lie in three pieces of 16 bytes. These shuffles, for
 // each channel one a piece, move its elements to their places and clear the others.
 template<class T>
@@ -87,9 +106,8 @@ constexpr auto channelShuffles = [] {
 }();
 
 template<class T, int channels>
-class Channel
+struct Channel
 {
-public:
     explicit Channel(int index) : index(index)
     {
         if constexpr (channels == 3)
@@ -98,21 +116,15 @@ public:
                     _mm256_broadcastsi128_si256(_mm_loadu_si128((const __m128i*)channelShuffles<T>[index][i].data()));
     }
 
-    T one(const T* row, ptrdiff_t x) const { return row[x * channels + index]; }
-
-    auto several(const T* row, ptrdiff_t x) const
+    // Its elements of the pixels that fill a register; piece(i) gives the bytes from 16 * i on.
+    template<class Piece>
+    __m256i gather(const Piece& piece) const
     {
-        const T* p = row + x * channels;
-        if constexpr (channels == 1) return asRegister<T>(_mm256_loadu_si256((const __m256i*)p));
         __m256i found = _mm256_setzero_si256();
-        for (int i = 0; i < 3; ++i) {
-            const __m128i* piece = (const __m128i*)p + i;
-            found |= _mm256_shuffle_epi8(_mm256_loadu2_m128i(piece + 3, piece), shuffles[i]);
-        }
-        return asRegister<T>(found);
+        for (int i = 0; i < 3; ++i) found |= _mm256_shuffle_epi8(_mm256_set_m128i(piece(i + 3), piece(i)), shuffles[i]);
+        return found;
     }
 
-private:
     ptrdiff_t index;
     __m256i shuffles[channels == 3 ? 3 : 1];
 };
@@ -122,84 +134,100 @@ template<class T, int images, int channels, bool masked>
 struct PixelRow
 {
     const Channel<T, channels>& channel;
-    std::array<const T*, images> pixels;
+    std::array<const T*, images> first;
     const uint8_t* mask;
 
-    // What a formula calls to read the pixel x of an image, or a register of them from there on.
+    bool selects(ptrdiff_t x) const { return !masked || mask[x]; }
     auto one(ptrdiff_t x) const
     {
-        return [this, x](int image) { return channel.one(pixels[image], x); };
+        return [this, x](int image) { return first[image][x * channels + channel.index]; };
     }
-    auto several(ptrdiff_t x) const
+    ptrdiff_t countSelected(ptrdiff_t width) const
     {
-        return [this, x](int image) { return channel.several(pixels[image], x); };
-    }
-
-    bool selectsOne(ptrdiff_t x) const { return !masked || mask[x]; }
-
-    // All ones where the mask is 0.
-    __m256i unselected(ptrdiff_t x) const
-    {
-        const __m256i zero = _mm256_setzero_si256();
-        const uint8_t* m = mask + x;
-        if constexpr (!masked) return zero;
-        else if constexpr (sizeof(T) == 1) return equal<T>(_mm256_loadu_si256((const __m256i*)m), zero);
-        else if constexpr (sizeof(T) == 2)
-            return equal<T>(_mm256_cvtepu8_epi16(_mm_loadu_si128((const __m128i*)m)), zero);
-        else return equal<T>(integers(m), zero);
-    }
-    int countSelected(ptrdiff_t x) const
-    {
-        return std::popcount(~unsigned(_mm256_movemask_epi8(unselected(x)))) / int(sizeof(T));
-    }
-    // The values for the pixels from x on, with 0 for those that are not selected.
-    template<class V>
-    V keepSelected(ptrdiff_t x, V values) const
-    {
-        return V(_mm256_andnot_si256(unselected(x), __m256i(values)));
+        if (!masked) return width;
+        auto count = [](__m256i bytes) {
+            return std::popcount(~unsigned(_mm256_movemask_epi8(equal<uint8_t>(bytes, _mm256_setzero_si256()))));
+        };
+        ptrdiff_t selected = 0, x = 0;
+        for (; x + 32 <= width; x += 32) selected += count(_mm256_loadu_si256((const __m256i*)(mask + x)));
+        return selected + count(firstBytesOf32(mask + x, width - x));
     }
 };
 
-// Up to a register of pixels, copied; behind them nothing is selected.
-template<class T, int images, int channels>
-class Patch
+// The pixels of a row from x on, as many as fill a register or, if `partial`, only `count`. The missing ones are 0 and
+// not selected.
+template<bool partial, class T, int images, int channels, bool masked>
+struct Pixels
 {
-public:
-    template<bool masked>
-    PixelRow<T, images, channels, true> copy(const PixelRow<T, images, channels, masked>& row, ptrdiff_t from,
-                                             ptrdiff_t count)
+    const PixelRow<T, images, channels, masked>& row;
+    ptrdiff_t x, count;
+
+    auto operator()(int image) const
     {
-        PixelRow<T, images, channels, true> copy{row.channel, {}, mask};
-        for (int i = 0; i < images; ++i) {
-            std::copy_n(row.pixels[i] + from * channels, count * channels, pixels[i]);
-            copy.pixels[i] = pixels[i];
-        }
-        if constexpr (masked) std::copy_n(row.mask + from, count, mask);
-        else std::fill_n(mask, count, 1);
-        std::fill_n(mask + count, perRegister<T> - count, 0);
-        return copy;
+        const uint8_t* p = (const uint8_t*)(row.first[image] + x * channels);
+        const ptrdiff_t bytes = count * channels * ptrdiff_t(sizeof(T));
+        if constexpr (channels == 1)
+            return asRegister<T>(partial ? firstBytesOf32(p, bytes) : _mm256_loadu_si256((const __m256i*)p));
+        else
+            return asRegister<T>(row.channel.gather([=](int i) {
+                return partial ? firstBytes(p + 16 * i, bytes - 16 * i) : _mm_loadu_si128((const __m128i*)p + i);
+            }));
     }
 
-private:
-    T pixels[images][perRegister<T> * channels] = {};
-    uint8_t mask[perRegister<T>];
+    // All ones for the pixels that are not selected.
+    __m256i unselected() const
+    {
+        const __m256i zero = _mm256_setzero_si256();
+        const uint8_t* mask = row.mask + x;
+        if constexpr (!masked && !partial) return zero;
+        else if constexpr (!masked)
+            return _mm256_cmpgt_epi8(_mm256_setr_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18,
+                                                      19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31),
+                                     _mm256_set1_epi8(char(count * ptrdiff_t(sizeof(T)) - 1)));
+        else if constexpr (sizeof(T) == 1)
+            return equal<T>(partial ? firstBytesOf32(mask, count) : _mm256_loadu_si256((const __m256i*)mask), zero);
+        else if constexpr (sizeof(T) == 2) {
+            const __m128i bytes = partial ? firstBytes(mask, count) : _mm_loadu_si128((const __m128i*)mask);
+            return equal<T>(_mm256_cvtepu8_epi16(bytes), zero);
+        } else {
+            const __m128i bytes = partial ? firstBytes(mask, count) : _mm_loadl_epi64((const __m128i*)mask);
+            return equal<T>(_mm256_cvtepu8_epi32(bytes), zero);
+        }
+    }
+    int countSelected() const { return std::popcount(~unsigned(_mm256_movemask_epi8(unselected()))) / int(sizeof(T)); }
+    template<class V>
+    V keepSelected(V values) const
+    {
+        return V(_mm256_andnot_si256(unselected(), __m256i(values)));
+    }
 };
 
 template<class T, int images, int channels, bool masked>
+Pixels<false, T, images, channels, masked> pixelsFrom(const PixelRow<T, images, channels, masked>& row, ptrdiff_t x)
+{
+    return {row, x, perRegister<T>};
+}
+template<class T, int images, int channels, bool masked>
+Pixels<true, T, images, channels, masked> pixelsFrom(const PixelRow<T, images, channels, masked>& row, ptrdiff_t x,
+                                                     ptrdiff_t count)
+{
+    return {row, x, count};
+}
+
+template<class T, int count, int channels, bool masked>
 struct Area
 {
-    std::array<Image<const T>, images> pixels;
+    std::array<Image<const T>, count> images;
     Image<const uint8_t> mask;
     Channel<T, channels> channel;
-    ptrdiff_t width = pixels[0].width, height = pixels[0].height;
+    ptrdiff_t width = images[0].width, height = images[0].height;
 
-    PixelRow<T, images, channels, masked> row(ptrdiff_t y) const
+    PixelRow<T, count, channels, masked> row(ptrdiff_t y) const
     {
-        PixelRow<T, images, channels, masked> row{channel, {}, masked ? mask.row(y) : nullptr};
-        for (int i = 0; i < images; ++i) row.pixels[i] = pixels[i].row(y);
+        PixelRow<T, count, channels, masked> row{channel, {}, masked ? mask.row(y) : nullptr};
+        for (int i = 0; i < count; ++i) row.first[i] = images[i].row(y);
         return row;
     }
-    Patch<T, images, channels> patch() const { return {}; }
 };
 
 } // namespace qor
