@@ -27,6 +27,34 @@ struct Kernel
     QorPixelType tapsType() const { return wholeTaps<T> ? qorPixel16s : qorPixel32f; }
 };
 
+// A spec in memory of exactly the reported size, at any address.
+template<class T>
+class Spec
+{
+public:
+    Spec(const Kernel<T>& kernel, int channels, int offset = 1) : memory(size(kernel, channels), offset)
+    {
+        QorResult result;
+        if constexpr (wholeTaps<T>)
+            result = qoriFilterSeparableInit_16s(kernel.row.data(), kernel.column.data(), kernel.size(), kernel.divisor,
+                                                 0, qorPixel8u, channels, get());
+        else
+            result = qoriFilterSeparableInit_32f(kernel.row.data(), kernel.column.data(), kernel.size(), qorPixel32f,
+                                                 channels, get());
+        EXPECT_EQ(result, qorResultOk);
+    }
+    QoriFilterSeparableSpec* get() const { return reinterpret_cast<QoriFilterSeparableSpec*>(memory.data()); }
+
+private:
+    static int32_t size(const Kernel<T>& kernel, int channels)
+    {
+        int32_t size = 0;
+        EXPECT_EQ(qoriFilterSeparableGetSpecSize(kernel.size(), kernel.tapsType(), channels, &size), qorResultOk);
+        return size;
+    }
+    const WorkBuffer memory;
+};
+
 // The two functions of a pixel format.
 template<class S, class D, class Value>
 struct Filter
@@ -36,41 +64,29 @@ struct Filter
                                uint8_t*);
     const char* name;
     int channels;
-    Function<int32_t, QoriRegionSize>* small;
+    Function<int32_t, QoriRegionSize>* classic;
     Function<int64_t, QoriRegionSizeL>* large;
 
-    // Runs one of them with a spec and a buffer of exactly the reported sizes.
+    // Runs one of them with a buffer of exactly the reported size.
     void operator()(const TestImage<S>& src, const TestImage<D>& dst, QoriBorderWord border, const S* values,
                     const Kernel<S>& kernel) const
     {
-        const QoriRegionSize size = kernel.size();
         const int offset = src.width % 64;
-        int32_t specBytes = 0, bufferBytes = 0;
-        ASSERT_EQ(qoriFilterSeparableGetSpecSize(size, kernel.tapsType(), channels, &specBytes), 0);
+        const Spec<S> spec(kernel, channels, offset);
+        const QoriRegionSizeL roi{src.width, src.height};
+        int64_t size = 0;
         ASSERT_EQ(
-            qoriFilterSeparableGetBufferSize(src.size(), size, qorPixel8u, kernel.tapsType(), channels, &bufferBytes),
-            0);
-        const WorkBuffer memory(specBytes, offset), buffer(bufferBytes, offset);
-        auto* spec = reinterpret_cast<QoriFilterSeparableSpec*>(memory.data());
-        if constexpr (wholeTaps<S>)
-            ASSERT_EQ(qoriFilterSeparableInit_16s(kernel.row.data(), kernel.column.data(), size, kernel.divisor, 0,
-                                                  qorPixel8u, channels, spec),
-                      0);
-        else
-            ASSERT_EQ(
-                qoriFilterSeparableInit_32f(kernel.row.data(), kernel.column.data(), size, qorPixel32f, channels, spec),
-                0);
+            qoriFilterSeparableGetBufferSize_L(roi, kernel.size(), qorPixel8u, kernel.tapsType(), channels, &size),
+            qorResultOk);
+        const WorkBuffer buffer(size, offset);
         Value value;
         if constexpr (std::is_pointer_v<Value>) value = values;
         else value = *values;
-        const QoriRegionSizeL roi{src.width, src.height};
-        if (src.width % 2)
-            ASSERT_EQ(
-                small(src.data(), src.step(), dst.data(), dst.step(), src.size(), border, value, spec, buffer.data()),
-                0);
-        else
-            ASSERT_EQ(large(src.data(), src.step(), dst.data(), dst.step(), roi, border, value, spec, buffer.data()),
-                      0);
+        const QorResult result = src.width % 2 ? classic(src.data(), src.step(), dst.data(), dst.step(), src.size(),
+                                                         border, value, spec.get(), buffer.data())
+                                               : large(src.data(), src.step(), dst.data(), dst.step(), roi, border,
+                                                       value, spec.get(), buffer.data());
+        ASSERT_EQ(result, qorResultOk);
     }
 };
 template<class S, class D, class Value>
@@ -291,6 +307,18 @@ static float downColumn(const Terms& terms, float factor)
     return std::is_same_v<D, float> ? terms.secondFirst() : terms.upwards();
 }
 
+// The pixels of a constant row, for a border value.
+template<class S>
+static float constantRow(const Kernel<S>& kernel, int channels, S value)
+{
+    const int n = kernel.size().width;
+    const Terms ones{{kernel.row.begin(), kernel.row.end()}, std::vector<float>(n, 1)};
+    const float sum = wholeTaps<S>    ? ones.whole(0, n)
+                      : channels == 1 ? ones.lanes(16, true, false)
+                                      : ones.blocks(false);
+    return value * sum / kernel.divisor;
+}
+
 template<class D>
 static D rounded(float value)
 {
@@ -328,10 +356,6 @@ static void checkOrders(const Filter<S, D, Value>& filter, int kw, int kh, QoriB
     const Bordered source{src, border, values};
     const std::vector<float> row(kernel.row.begin(), kernel.row.end()),
         column(kernel.column.begin(), kernel.column.end());
-    const Terms ones{row, std::vector<float>(kw, 1)};
-    const float tapSum = wholeTaps<S>    ? ones.whole(0, kw)
-                         : channels == 1 ? ones.lanes(16, true, false)
-                                         : ones.blocks(false);
     const TestImage<float> along(width, height, channels);
     for (int y = 0; y < height; ++y)
         for (int x = 0; x < width; ++x)
@@ -344,7 +368,7 @@ static void checkOrders(const Filter<S, D, Value>& filter, int kw, int kh, QoriB
         Terms terms{column, std::vector<float>(kh)};
         for (int j = 0; j < kh; ++j) {
             const ptrdiff_t from = standsFor(y + j - (kh - 1) / 2, height, border, false, false);
-            terms.samples[j] = from == constantPixel ? values[c] * tapSum / kernel.divisor : along.at(x, from, c);
+            terms.samples[j] = from == constantPixel ? constantRow(kernel, channels, values[c]) : along.at(x, from, c);
         }
         return rounded<D>(downColumn<D>(terms, factor));
     }));
@@ -362,19 +386,24 @@ TEST(Separable, AddsInTheOrderOfEachPlace)
     });
 }
 
-TEST(Separable, DividesConstantRowsByTheDivisor)
+TEST(Separable, MakesUpConstantRows)
 {
     forEachFilter([]<class S, class D, class Value>(const Filter<S, D, Value>& filter) {
         SCOPED_TRACE(filter.name);
-        // The only output row is the constant one above it. Half of its values are ties, which a factor of 1/6 misses.
-        const Kernel<S> kernel{{1, 1, 1}, {wholeTaps<S> ? 6 : 1, 0, 0}, 6};
+        Random random(1);
+        // The only output row is the constant one above it. Half of the integers are ties, where the way to divide
+        // shows.
+        Kernel<S> kernel{{1, 1, 1}, {wholeTaps<S> ? 6 : 1, 0, 0}, wholeTaps<S> ? 6 : 1};
+        if (!wholeTaps<S>) kernel.row.resize(47);
         const TestImage<S> src(1, 1, filter.channels);
         const TestImage<D> dst(1, 1, filter.channels);
-        for (int i = 1; i < 250; ++i) {
+        for (int i = 1; i < 100; ++i) {
+            if constexpr (!wholeTaps<S>)
+                for (float& tap : kernel.row) tap = random.value<float>(0, 1);
             const S values[] = {S(i), S(i + 1), S(i + 2), S(i + 3)};
             filter(src, dst, qoriEdgeConstant, values, kernel);
             ASSERT_TRUE(samePixels(
-                dst, [&](int, int, int c) { return wholeTaps<S> ? std::nearbyint(values[c] / 2.0) : values[c] * 3; }));
+                dst, [&](int, int, int c) { return rounded<D>(constantRow(kernel, filter.channels, values[c])); }));
         }
     });
 }
@@ -390,4 +419,138 @@ TEST(Separable, AddsLargeProductsExactly)
                                                                                   kernel);
         EXPECT_TRUE(samePixels(dst, [&](int, int, int) { return 4 * kw; }));
     }
+}
+
+TEST(Separable, RoundsInTheCallersMode)
+{
+    const TestImage<uint8_t> src(1, 1), dst(1, 1);
+    src.at(0, 0) = 3;
+    const uint8_t value = 0;
+    for (const auto& [mode, expected] : {std::pair(_MM_ROUND_NEAREST, 7), {_MM_ROUND_TOWARD_ZERO, 6}}) {
+        _MM_SET_ROUNDING_MODE(mode);
+        Filter{"", 1, qoriFilterSeparable_8u_C1R, qoriFilterSeparable_8u_C1R_L}(src, dst, qoriEdgeReplicate, &value,
+                                                                                {{1}, {9}, 2}); // 27 / 4
+        _MM_SET_ROUNDING_MODE(_MM_ROUND_NEAREST);
+        EXPECT_EQ(dst.at(0, 0), expected);
+    }
+}
+
+TEST(Separable, TakesDenormalPixelsWithoutAnException)
+{
+    const TestImage<float> src(1, 1), dst(1, 1);
+    const Spec<float> spec({{0.3f}, {1}}, 1);
+    const WorkBuffer buffer(1000);
+    const unsigned masked = _MM_MASK_MASK, unmasked = masked & ~_MM_MASK_DENORM;
+    const float denormal = 0x1p-140f;
+    struct
+    {
+        float pixel;
+        unsigned before, after;
+    } const cases[] = {{denormal, unmasked, unmasked},
+                       {denormal, masked, masked},
+                       {7, unmasked, unmasked},
+                       {7, masked, masked | _MM_EXCEPT_INEXACT}};
+    for (const auto& [pixel, before, after] : cases) {
+        src.at(0, 0) = pixel;
+        const unsigned callers = _mm_getcsr();
+        _mm_setcsr(before);
+        const QorResult result = qoriFilterSeparable_32f_C1R(src.data(), src.step(), dst.data(), dst.step(), src.size(),
+                                                             qoriEdgeReplicate, 0, spec.get(), buffer.data());
+        const unsigned left = _mm_getcsr();
+        _mm_setcsr(callers);
+        EXPECT_EQ(result, qorResultOk);
+        EXPECT_EQ(left, after);
+        EXPECT_EQ(dst.at(0, 0), pixel * 0.3f);
+    }
+}
+
+TEST(Separable, ReportsSizes)
+{
+    const QorPixelType whole = qorPixel16s, real = qorPixel32f, image = qorPixel8u;
+    int32_t size = -1;
+    int64_t large = -1;
+    EXPECT_EQ(qoriFilterSeparableGetSpecSize({3, 3}, whole, 3, &size), qorResultOk);
+    EXPECT_EQ(size, 199);
+    EXPECT_EQ(qoriFilterSeparableGetSpecSize_L({3, 3}, real, 3, &size), qorResultOk);
+    EXPECT_EQ(size, 271);
+    EXPECT_EQ(qoriFilterSeparableGetBufferSize({100, 1}, {5, 3}, image, real, 1, &size), qorResultOk);
+    EXPECT_EQ(size, 2632);
+    EXPECT_EQ(qoriFilterSeparableGetBufferSize_L({int64_t(1) << 40, 1}, {5, 3}, image, whole, 4, &large), qorResultOk);
+    EXPECT_EQ(large, 256 * 5 + 8 * 3 + 16 * (2 * 5 + ((int64_t(1) << 40) + 4) * 3));
+
+    size = large = -1;
+    const int huge = 1 << 30;
+    EXPECT_EQ(qoriFilterSeparableGetSpecSize({huge, huge}, whole, 1, &size), qorResultSizeOver32Bit);
+    EXPECT_EQ(qoriFilterSeparableGetBufferSize({huge, 1}, {3, 3}, image, whole, 1, &size), qorResultSizeOver32Bit);
+    EXPECT_EQ(qoriFilterSeparableGetBufferSize_L({INT64_MAX, 1}, {3, 3}, image, whole, 1, &large),
+              qorResultSizeOver32Bit);
+    EXPECT_EQ(qoriFilterSeparableGetSpecSize_L({0, 3}, whole, 1, nullptr), qorResultBadSize);
+    EXPECT_EQ(qoriFilterSeparableGetSpecSize({0, 3}, whole, 1, nullptr), qorResultNullPointer);
+    EXPECT_EQ(qoriFilterSeparableGetSpecSize({3, 3}, image, 2, &size), qorResultDataTypeUnsupported);
+    EXPECT_EQ(qoriFilterSeparableGetSpecSize({3, 3}, whole, 2, &size), qorResultChannelsUnsupported);
+    EXPECT_EQ(qoriFilterSeparableGetBufferSize_L({3, 0}, {3, 3}, image, whole, 1, nullptr), qorResultBadSize);
+    EXPECT_EQ(qoriFilterSeparableGetBufferSize({3, 0}, {3, 3}, image, whole, 1, nullptr), qorResultNullPointer);
+    EXPECT_EQ(qoriFilterSeparableGetBufferSize({3, 3}, {3, 3}, qorPixel32s, whole, 1, &size),
+              qorResultDataTypeUnsupported);
+    EXPECT_EQ(qoriFilterSeparableGetBufferSize({3, 3}, {3, 3}, image, whole, 2, &size), qorResultChannelsUnsupported);
+    EXPECT_EQ(size, -1);
+    EXPECT_EQ(large, -1);
+}
+
+TEST(Separable, RefusesUnsuitableKernels)
+{
+    const int16_t taps[3] = {};
+    const float floats[3] = {};
+    const WorkBuffer memory(300);
+    auto* spec = reinterpret_cast<QoriFilterSeparableSpec*>(memory.data());
+    auto init = [&](const int16_t* row, QoriRegionSize size, int divisor, QorPixelType type, int channels) {
+        return qoriFilterSeparableInit_16s(row, taps, size, divisor, 0, type, channels, spec);
+    };
+    EXPECT_EQ(init(nullptr, {0, 3}, 1, qorPixel8u, 1), qorResultNullPointer);
+    EXPECT_EQ(init(taps, {3, 0}, 1, qorPixel16u, 1), qorResultBadSize);
+    EXPECT_EQ(init(taps, {3, 3}, 1, qorPixel16u, 2), qorResultDataTypeUnsupported);
+    EXPECT_EQ(init(taps, {3, 3}, 0, qorPixel16s, 2), qorResultChannelsUnsupported);
+    EXPECT_EQ(init(taps, {3, 3}, 0, qorPixel16s, 1), qorResultZeroDivisor);
+    EXPECT_EQ(qoriFilterSeparableInit_32f(floats, floats, {3, 3}, qorPixel16s, 1, spec), qorResultDataTypeUnsupported);
+    EXPECT_EQ(qoriFilterSeparableInit_32f_L(floats, floats, {3, 3}, qorPixel16u, 4, spec), qorResultOk);
+}
+
+TEST(Separable, RefusesUnsuitableImages)
+{
+    const Spec<uint8_t> whole({{1, 1}, {1, 1}}, 3);
+    const Spec<float> real({{1, 1}, {1, 1}}, 3);
+    const TestImage<int16_t> src(4, 2, 3), dst(4, 2, 3);
+    const TestImage<int16_t> untouched = dst;
+    const WorkBuffer buffer(2000);
+    const int16_t values[3] = {};
+    struct Call
+    {
+        const int16_t* src;
+        int srcStep;
+        int16_t* dst;
+        int dstStep;
+        QoriRegionSize roi;
+        QoriBorderWord border;
+        const int16_t* values;
+        const QoriFilterSeparableSpec* spec;
+    };
+    const int step = int(src.step());
+    const Call good{src.data(), step, dst.data(), step, {4, 2}, qoriEdgeReplicate, values, whole.get()};
+    auto expect = [&](QorResult expected, auto spoil) {
+        Call c = good;
+        spoil(c);
+        EXPECT_EQ(qoriFilterSeparable_16s_C3R(c.src, c.srcStep, c.dst, c.dstStep, c.roi, c.border, c.values, c.spec,
+                                              buffer.data()),
+                  expected);
+    };
+    expect(qorResultNullPointer, [](Call& c) { c.src = nullptr, c.roi.width = 0; });
+    expect(qorResultNullPointer, [](Call& c) { c.spec = nullptr; });
+    expect(qorResultBadSize, [](Call& c) { c.values = nullptr, c.roi.width = 0; });
+    expect(qorResultNullPointer, [](Call& c) { c.values = nullptr, c.srcStep = 23; });
+    expect(qorResultStepTooSmall, [](Call& c) { c.srcStep = 25, c.dstStep = 23; });
+    expect(qorResultStepMisaligned, [](Call& c) { c.dstStep = 25, c.border = 0; });
+    expect(qorResultBorderUnsupported, [&](Call& c) { c.border = 0x70, c.spec = real.get(); });
+    expect(qorResultSpecMismatch, [&](Call& c) { c.spec = real.get(); });
+    EXPECT_TRUE(samePixels(dst, untouched));
+    expect(qorResultOk, [](Call&) {});
 }
