@@ -1,6 +1,7 @@
 #include <qorcv/fixed.h>
 
 #include "filters/fixed/sharpen.h"
+#include "frame/arithmetic.h"
 
 #include "support/border.h"
 #include "support/pixels.h"
@@ -325,8 +326,8 @@ static void checkSharpening(const Kernel& kernel, T, int divisor = 1)
             random.fill(dst);
             const TestImage before = dst;
             const T value[]{7, 8, 9, 10};
-            const WorkBuffer buffer(size_t(qor::filterBytes<Filter, T>(width * channels)));
-            qor::filterWindows<Filter, channels, keepFourth>(
+            const WorkBuffer buffer(size_t(qor::filterBytes<Filter, float>(width * channels)));
+            qor::filterWindows<Filter, float, channels, keepFourth>(
                 qor::Image<const T>{src.data(), src.step(), width, 4, channels},
                 qor::Image<T>{dst.data(), dst.step(), width, 4, channels}, qor::Border(border), value, buffer.data());
             const Bordered source{src, border, value};
@@ -349,13 +350,13 @@ static void checkSharpenings()
     Kernel highPass;
     highPass.fill(-1);
     highPass[12] = 24;
-    checkSharpening<qor::HighPass<T, 3>, 1>(laplace, T());
-    checkSharpening<qor::HighPass<T, 3>, 4, true>(laplace, T());
-    checkSharpening<qor::HighPass<T, 5>, 3>(highPass, T());
-    checkSharpening<qor::HighPass<T, 5>, 4>(highPass, T());
-    checkSharpening<qor::Sharpen<T>, 1>(sharpen, T(), 8);
-    checkSharpening<qor::RoundLaplacian<T>, 3>(round, T());
-    checkSharpening<qor::RoundLaplacian<T>, 4, true>(round, T());
+    checkSharpening<qor::HighPass<3>, 1>(laplace, T());
+    checkSharpening<qor::HighPass<3>, 4, true>(laplace, T());
+    checkSharpening<qor::HighPass<5>, 3>(highPass, T());
+    checkSharpening<qor::HighPass<5>, 4>(highPass, T());
+    checkSharpening<qor::Sharpen, 1>(sharpen, T(), 8);
+    checkSharpening<qor::RoundLaplacian, 3>(round, T());
+    checkSharpening<qor::RoundLaplacian, 4, true>(round, T());
 }
 TEST(Fixed, SetsPixelsOffAgainstTheirSurroundings)
 {

@@ -9,6 +9,9 @@
 namespace qor {
 namespace {
 
+template<class Pixel>
+using SumOf = std::conditional_t<std::is_same_v<Pixel, float>, float, int16_t>;
+
 template<int size>
 struct Laplacian;
 
@@ -84,8 +87,8 @@ QorResult filter(const From* src, int32_t srcStep, To* dst, int32_t dstStep, Qor
 
     const Image<const From> from{src, srcStep, roi.width, roi.height};
     const Image<To> to{dst, dstStep, roi.width, roi.height};
-    if (mask == qoriMask3x3) filterWindows<Filter<3>>(from, to, Border(border), &borderValue, buffer);
-    else filterWindows<Filter<5>>(from, to, Border(border), &borderValue, buffer);
+    if (mask == qoriMask3x3) filterWindows<Filter<3>, SumOf<From>>(from, to, Border(border), &borderValue, buffer);
+    else filterWindows<Filter<5>, SumOf<From>>(from, to, Border(border), &borderValue, buffer);
     return qorResultOk;
 }
 

@@ -21,10 +21,7 @@ struct Mean<3>
     }
 
 private:
-    static int ninth(int sum)
-    {
-        return int16_t(int16_t(sum + 5) * 7280 >> 16);
-    } // rounded to nearest, for every sum of nine pixels
+    static Words ninth(Words sum) { return _mm256_mulhi_epi16((sum + 5).all, _mm256_set1_epi16(7280)); }
     static auto ninth(auto sum) { return sum * (1.0f / 9); }
 };
 
@@ -52,10 +49,7 @@ struct Mean<5>
     }
 
 private:
-    static int part(int sum)
-    {
-        return int16_t(int16_t(sum) * 2621 >> 16);
-    } // a little less than a 25th: white gives 254
+    static Words part(Words sum) { return _mm256_mulhi_epi16(sum.all, _mm256_set1_epi16(2621)); }
     static auto part(auto sum) { return sum * (1.0f / 25); }
 };
 

@@ -1,9 +1,8 @@
 // Filters that set a pixel off against those around it, for 8- and 16-bit pixels and floats of one, three or four
-// channels. Integers are saturated. No exported function uses them yet.
+// channels. Their sums are floats, which hold every sum of integers exactly. No exported function uses them yet.
 #pragma once
 
 #include "filters/fixed/window.h"
-#include "frame/arithmetic.h"
 
 namespace qor {
 
@@ -13,16 +12,8 @@ inline constexpr auto total = [](const auto& values) {
     return sum;
 };
 
-// value / 2^shift: saturated integers, rounded to nearest with ties to even, or floats.
-template<class Pixel, int shift, class Value>
-auto shifted(Value value)
-{
-    if constexpr (std::is_same_v<Value, int>) return scaled<Pixel>(value, shift);
-    else return value * (1.0f / (1 << shift));
-}
-
 // The kernel has size * size - 1 at its centre and -1 around it.
-template<class Pixel, int length>
+template<int length>
 struct HighPass
 {
     static constexpr int size = length;
@@ -30,32 +21,28 @@ struct HighPass
 
     static void join(ptrdiff_t, ptrdiff_t, auto write)
     {
-        write([](const auto& rows, const auto& centres) {
-            return shifted<Pixel, 0>(size * size * centres[size / 2] - total(rows));
-        });
+        write([](const auto& rows, const auto& centres) { return size * size * centres[size / 2] - total(rows); });
     }
 };
 
 // Twice the pixel less an eighth of its neighbours.
-template<class Pixel>
 struct Sharpen
 {
     static constexpr int size = 3;
-    static constexpr auto sums = HighPass<Pixel, size>::sums;
+    static constexpr auto sums = HighPass<size>::sums;
 
     static void join(ptrdiff_t, ptrdiff_t, auto write)
     {
-        write([](const auto& rows, const auto& centres) { return shifted<Pixel, 3>(17 * centres[1] - total(rows)); });
+        write([](const auto& rows, const auto& centres) { return (17 * centres[1] - total(rows)) * 0.125f; });
     }
 };
 
-// Pixels of four channels keep their fourth value.
+// Images of four channels keep their fourth one.
 //     -1 -3 -4 -3 -1
 //     -3  0  6  0 -3
 //     -4  6 20  6 -4
 //     -3  0  6  0 -3
 //     -1 -3 -4 -3 -1
-template<class Pixel>
 struct RoundLaplacian
 {
     static constexpr int size = 5;
@@ -67,7 +54,7 @@ struct RoundLaplacian
     static void join(ptrdiff_t, ptrdiff_t, auto write)
     {
         write([](const auto& outer, const auto& inner, const auto& centre) {
-            return shifted<Pixel, 0>(((outer[0] + outer[4]) + (inner[1] + inner[3])) + centre[2]);
+            return ((outer[0] + outer[4]) + (inner[1] + inner[3])) + centre[2];
         });
     }
 };

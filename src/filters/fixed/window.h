@@ -1,28 +1,61 @@
 // Filters with a fixed window: each row is summed along the window once, and the sums of the rows above each other make
-// an output row.
+// an output row. Both go sixteen values at a time.
 #pragma once
 
 #include "filters/ring.h"
 #include "frame/cache.h"
+#include "frame/sums.h"
 
-#include <concepts>
 #include <tuple>
 
 namespace qor {
 
-// Sums of 8- and 16-bit pixels are exact, in integers of twice the size.
-template<class Pixel>
-using SumOf = std::conditional_t<sizeof(Pixel) == 1, int16_t, std::conditional_t<sizeof(Pixel) == 2, int32_t, float>>;
-
-// A formula that rounds a product and a sum once runs on integers, too.
-template<std::same_as<int> Int>
-Int fma(Int a, Int b, Int c)
+// Sixteen integers of 16 bits, which hold the sums of 8-bit pixels. A formula for `Wide` runs on them, too.
+struct Words
 {
-    return a * b + c;
+    __m256i all;
+
+    Words() = default;
+    Words(__m256i all) : all(all) {}
+    Words(int each) : all(_mm256_set1_epi16(int16_t(each))) {}
+
+    friend Words operator+(Words a, Words b) { return _mm256_add_epi16(a.all, b.all); }
+    friend Words operator-(Words a, Words b) { return _mm256_sub_epi16(a.all, b.all); }
+    friend Words operator*(Words a, Words b) { return _mm256_mullo_epi16(a.all, b.all); }
+    friend Words fma(Words a, Words b, Words c) { return a * b + c; }
+};
+
+inline void store(int16_t* p, Words v) { _mm256_storeu_si256((__m256i*)p, v.all); }
+inline void store(uint8_t* p, Words v)
+{
+    const __m128i low = _mm256_castsi256_si128(v.all), high = _mm256_extracti128_si256(v.all, 1);
+    _mm_storeu_si128((__m128i*)p, _mm_packus_epi16(low, high));
 }
 
-// A sum along the window b. The order of its additions is part of a float result: rows of at most ten pixels have one
-// of their own, and those of eight to ten another one in columns 2 to 5.
+struct WordsFrom
+{
+    ptrdiff_t x;
+    template<class T>
+    Words operator()(const T* row) const
+    {
+        return sixteenWords(row + x);
+    }
+};
+
+// Calls work(x) for each block of sixteen that fits, and returns where the rest begins.
+template<class Work>
+ptrdiff_t inBlocks(ptrdiff_t x, ptrdiff_t end, const Work& work)
+{
+#pragma GCC unroll 4
+    for (; x + 16 <= end; x += 16) work(x);
+    return x;
+}
+
+// The order of additions is part of a float result. Rows of at most ten floats have one of their own, and those of
+// eight to ten another one in columns 2 to 5.
+enum class RowOrder { usual, shortRow, itsMiddle };
+
+// A sum along the window b.
 template<class Usual, class Short = Usual, class Middle = Short>
 struct RowSum
 {
@@ -30,6 +63,12 @@ struct RowSum
     Usual usual;
     Short inShortRow = {};
     Middle inItsMiddle = {};
+
+    auto operator()(const auto& b, RowOrder order) const
+    {
+        if (order == RowOrder::usual) return usual(b);
+        return order == RowOrder::shortRow ? inShortRow(b) : inItsMiddle(b);
+    }
 };
 
 // A filter has
@@ -38,61 +77,71 @@ struct RowSum
 //     join(y, height, write)    calls write(formula) for row y of the output
 // The formula is given `size` values of each sum, the top one first. write(formula, rest) has another formula for the
 // last width % 8 columns of float images.
-
 template<class Filter>
 constexpr int sumsOf = std::tuple_size_v<decltype(Filter::sums)>;
 
-// The work buffer of a filter for rows of so many values.
-template<class Filter, class Pixel>
-constexpr Bytes filterBytes(ptrdiff_t values)
+template<class Filter, class Work>
+void forEachSum(const Work& work)
 {
-    return sizeof(SumOf<Pixel>) * Filter::size * sumsOf<Filter> * roundedUp(values, 16) + 63;
+    std::apply(
+        [&](const auto&... sum) {
+            int i = 0;
+            (work(i++, sum), ...);
+        },
+        Filter::sums);
 }
 
-// The output may take the place of the source. With `keepFourth` every fourth value of it stays as it is.
-template<class Filter, int channels = 1, bool keepFourth = false, class From, class To>
+// Blocks may begin anywhere in a row of sums.
+constexpr ptrdiff_t sumsInRow(ptrdiff_t width) { return ptrdiff_t(roundedUp(width + 15, 16)); }
+
+// The work buffer of a filter for rows of so many values.
+template<class Filter, class Sum>
+constexpr Bytes filterBytes(ptrdiff_t width)
+{
+    return Bytes(sizeof(Sum)) * Filter::size * sumsOf<Filter> * sumsInRow(width) + 63;
+}
+
+// The sums are floats, or int16_t for 8-bit pixels. The output may take the place of the source. With `keepFourth`
+// every fourth value of it stays as it is.
+template<class Filter, class Sum, int channels = 1, bool keepFourth = false, class From, class To>
 void filterWindows(const Image<const From>& from, const Image<To>& to, const Border& border, const From* value,
                    uint8_t* buffer)
 {
-    using Sum = SumOf<From>;
     constexpr bool floats = std::is_same_v<Sum, float>;
-    constexpr int size = Filter::size, reach = size / 2, sums = sumsOf<Filter>;
-    const ptrdiff_t width = from.width * channels, plane = ptrdiff_t(roundedUp(width, 16));
+    constexpr int size = Filter::size, sums = sumsOf<Filter>, reach = size / 2;
+    using Block = std::conditional_t<floats, SixteenFrom, WordsFrom>;
+    const ptrdiff_t width = from.width * channels, plane = sumsInRow(width);
     const Sum* window[size];
     const Ring<Sum> ring{Workspace(buffer).take<Sum>(size * sums * plane, 64), sums * plane, size, window};
-    From patch[6 * reach * channels];
-    const WindowRows<From> rows{from, border.columns, value, reach, reach, patch};
+    From patch[(32 + 2 * reach) * channels] = {};
     const Output output(to);
 
     auto makeRow = [&](ptrdiff_t y, Sum* out) {
-        auto put = [=](ptrdiff_t x, const auto& valueOf) {
-            const auto values =
-                std::apply([&](const auto&... sum) { return std::array{Sum(valueOf(sum))...}; }, Filter::sums);
-            for (int i = 0; i < sums; ++i) out[i * plane + x] = values[i];
-        };
         if (y == madeUp) {
-            for (ptrdiff_t x = 0; x < width; ++x)
-                put(x, [&](const auto& sum) { return sum.taps * value[x % channels]; });
+            forEachSum<Filter>([&](int i, const auto& sum) {
+                for (ptrdiff_t x = 0; x < width; ++x) out[i * plane + x] = Sum(sum.taps * value[x % channels]);
+            });
             return;
         }
-        for (const auto& part : rows.parts(y)) {
-            auto windowOf = [&](ptrdiff_t x) {
-                std::array<decltype(+From()), size> b;
-                for (int i = 0; i < size; ++i) b[i] = part.window[x + i * channels];
-                return b;
-            };
-            if (floats && width <= 10) {
-                for (ptrdiff_t x = part.from; x < part.to; ++x) {
-                    const bool inMiddle = width >= 8 && x >= 2 && x < 6;
-                    put(x, [&](const auto& sum) {
-                        return inMiddle ? sum.inItsMiddle(windowOf(x)) : sum.inShortRow(windowOf(x));
-                    });
-                }
-            } else {
-                for (ptrdiff_t x = part.from; x < part.to; ++x)
-                    put(x, [&](const auto& sum) { return sum.usual(windowOf(x)); });
-            }
-        }
+        // The sums at one place, whose windows begin there in the row `first`.
+        auto sumAt = [=](auto at, const From* first, Sum* results, RowOrder order = RowOrder::usual) {
+            std::array<decltype(at(first)), size> b;
+            for (int i = 0; i < size; ++i) b[i] = at(first + i * channels);
+            forEachSum<Filter>([&](int i, const auto& sum) { store(results + i * plane + at.x, sum(b, order)); });
+        };
+        // A row is read where it lies, but for the ends whose windows leave it.
+        const From* row = from.row(y);
+        auto sumEnd = [&](ptrdiff_t x, ptrdiff_t end) {
+            copyPixels(patch, row, x - reach, end + reach, from.width, channels, border.columns, value);
+            inBlocks(0, (end - x) * channels + 15, [&](ptrdiff_t i) { sumAt(Block{i}, patch, out + x * channels); });
+        };
+        sumEnd(0, std::min<ptrdiff_t>(from.width, 16));
+        const ptrdiff_t rest = inBlocks(16 * channels, width - reach * channels,
+                                        [=](ptrdiff_t x) { sumAt(Block{x}, row - reach * channels, out); });
+        if (rest < width) sumEnd(rest / channels, from.width);
+        if constexpr (floats)
+            for (ptrdiff_t x = 0; x < width && width <= 10; ++x)
+                sumAt(One{x}, patch, out, width >= 8 && x >= 2 && x < 6 ? RowOrder::itsMiddle : RowOrder::shortRow);
     };
 
     auto writeRow = [&](ptrdiff_t y, const Sum* const* results) {
@@ -108,17 +157,26 @@ void filterWindows(const Image<const From>& from, const Image<To>& to, const Bor
                 else if constexpr (sums == 2) return formula(column(0), column(1));
                 else return formula(column(0), column(1), column(2));
             };
-            if constexpr (floats && !keepFourth) {
+            if constexpr (keepFourth) {
+                static constexpr float fourth[19] = {0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1, 0, 0, 0, 1};
+                output.compute(out, first, last, [=](auto at) {
+                    return choose(decltype(at){at.x % 4}(fourth) != 0, at(out), joined(at));
+                });
+            } else if constexpr (floats) {
                 output.compute(out, first, last, joined);
             } else {
-                for (ptrdiff_t x = first; x < last; ++x)
-                    if (!keepFourth || x % 4 != 3) out[x] = To(joined([=](const Sum* row) { return +row[x]; }));
+                const ptrdiff_t rest = inBlocks(first, last, [=](ptrdiff_t x) { store(out + x, joined(Block{x})); });
+                if (rest < last) {
+                    To values[16];
+                    store(values, joined(Block{rest}));
+                    std::copy_n(values, last - rest, out + rest);
+                }
             }
         };
         Filter::join(y, from.height, [&](const auto& formula, const auto&... rest) {
             const ptrdiff_t whole = floats && sizeof...(rest) ? width / 8 * 8 : width;
             write(0, whole, formula);
-            (write(whole, width, rest), ...);
+            if constexpr (floats) (write(whole, width, rest), ...);
         });
     };
     filterRows(ring, from.height, reach, border.rows, makeRow, writeRow);
