@@ -1,9 +1,9 @@
-// Exact Euclidean distances. Passes down and up the columns find the nearest zero in each column. A pixel's nearest
-// zero is then the least of squares along its row: the distance to a column squared, plus the column's own distance
-// squared.
+// Exact Euclidean distances. Passes up and down the columns find the nearest zero in each column. The square of a
+// pixel's distance is then the least sum along its row: the distance to a column squared, plus that column's squared.
 
 #include "distance/map.h"
 #include "frame/entry.h"
+#include "frame/lanes.h"
 #include "qorcv/distance.h"
 
 #include <bit>
@@ -15,9 +15,6 @@ namespace {
 
 constexpr float farthest = std::numeric_limits<float>::max();
 
-// Zeros this close are searched for; beyond, the envelope is quicker.
-constexpr ptrdiff_t longestSearch = 30;
-
 QorResult euclideanBufferSize(QoriRegionSize roi, int32_t* size)
 {
     if (!size) return qorResultNullPointer;
@@ -25,85 +22,98 @@ QorResult euclideanBufferSize(QoriRegionSize roi, int32_t* size)
     return answerSize(size, Bytes(28) * roi.height + 52 * roundedUp(std::max(roi.width, roi.height), 4) + 84);
 }
 
-// The squares of a column's distances over a row: least at the column itself, lower than all others from `first` on.
+// What a column adds up to along a row. The nearest column of a pixel is the one whose parabola is lowest there.
 struct Parabola
 {
-    int32_t column, first;
+    int32_t column, first; // lowest from pixel `first` on
     int64_t height;
 
     int64_t at(int64_t x) const { return (x - column) * (x - column) + height; }
 };
 
-// The distances of a row from those of its columns.
-class Row
+class Columns
 {
 public:
-    Row(void* buffer, ptrdiff_t width, ptrdiff_t height)
-        : width(width), height(height), margin(std::min(longestSearch, width))
+    Columns(void* buffer, ptrdiff_t width, ptrdiff_t height)
+        : width(width), none(uint32_t(height)), margin(std::min<ptrdiff_t>(32, width))
     {
         Workspace space(buffer);
         envelope = space.take<Parabola>(width);
         counts = space.take<uint32_t>(width);
         squares = space.take<float>(width + 2 * margin) + margin;
-        std::fill_n(counts, width, uint32_t(height));
+        std::fill_n(counts, width, none);
         std::fill_n(squares - margin, width + 2 * margin, farthest);
     }
 
-    // Takes the distances to the nearest zero below, as integers in the row, and leaves those to the nearest zero of
-    // all.
-    void finish(float* row)
+    // On the way up the rows get the distance to the nearest zero at or below them, as the bits of an integer.
+    void passUp(const uint8_t* pixels, float* row)
+    {
+        for (ptrdiff_t x = 0; x < width; ++x) {
+            counts[x] = pixels[x] ? counts[x] + 1 : 0;
+            row[x] = std::bit_cast<float>(counts[x]);
+        }
+    }
+
+    // On the way down they get their distances.
+    void passDown(float* row)
     {
         for (ptrdiff_t x = 0; x < width; ++x) {
             counts[x] = std::min(counts[x] + 1, std::bit_cast<uint32_t>(row[x]));
-            squares[x] = counts[x] < height ? float(int32_t(counts[x])) * float(int32_t(counts[x])) : farthest;
+            const float distance = float(int32_t(counts[x]));
+            squares[x] = counts[x] < none ? distance * distance : farthest;
         }
         if (!search(row)) followEnvelope(row);
     }
 
 private:
-    // Looks further and further to both sides. Gives up on zeros that are far away.
+    // Looks further and further to both sides: the quicker way where zeros are close. Gives up where they are not.
     bool search(float* row) const
     {
-        if (width < 8) return false;
-        for (ptrdiff_t x = 0;; x = std::min(x + 8, width - 8)) {
-            __m256 least = _mm256_loadu_ps(squares + x);
-            for (ptrdiff_t r = 1;; ++r) {
-                const __m256 square = _mm256_set1_ps(float(r * r));
-                if (_mm256_movemask_ps(_mm256_cmp_ps(least, square, _CMP_GT_OQ)) == 0) break;
-                if (r > margin) return false;
-                const __m256 sides = _mm256_min_ps(_mm256_loadu_ps(squares + x - r), _mm256_loadu_ps(squares + x + r));
-                least = _mm256_min_ps(least, sides + square);
+        if (width < 16) return false;
+        auto lower = [](Wide a, Wide b) { return Wide(_mm256_min_ps(a.low, b.low), _mm256_min_ps(a.high, b.high)); };
+        auto isAny = [](auto choice) { return _mm256_movemask_ps(_mm256_or_ps(choice.low, choice.high)) != 0; };
+        auto square = [](ptrdiff_t r) { return Wide(float(r * r)); };
+        for (ptrdiff_t x = 0;; x = std::min(x + 16, width - 16)) {
+            Wide least = sixteen(squares + x);
+            for (ptrdiff_t r = 1; isAny(square(r) < least); r += 2) {
+                if (r >= margin) return false;
+                for (const ptrdiff_t aside : {r, r + 1})
+                    least =
+                        lower(least, lower(sixteen(squares + x - aside), sixteen(squares + x + aside)) + square(aside));
             }
-            _mm256_storeu_ps(row + x, _mm256_sqrt_ps(least));
-            if (x == width - 8) return true;
+            store(row + x, Wide(_mm256_sqrt_ps(least.low), _mm256_sqrt_ps(least.high)));
+            if (x == width - 16) return true;
         }
     }
 
+    // Builds the lower envelope of the parabolas, which are exact for images of any size.
     void followEnvelope(float* row) const
     {
-        Parabola* last = envelope - 1;
+        Parabola* end = envelope;
         for (ptrdiff_t x = 0; x < width; ++x) {
-            if (counts[x] >= height) continue;
+            if (counts[x] >= none) continue;
             Parabola next{int32_t(x), 0, int64_t(counts[x]) * counts[x]};
-            while (last >= envelope && next.at(last->first) < last->at(last->first)) --last;
-            if (last >= envelope) {
-                const int64_t ahead = next.at(0) - last->at(0), apart = 2 * (x - last->column);
-                next.first = int32_t(std::min<int64_t>(ahead / apart + 1, width));
+            while (end > envelope && next.at(end[-1].first) < end[-1].at(end[-1].first)) --end;
+            if (end > envelope) {
+                const int64_t above = next.at(0) - end[-1].at(0), apart = x - end[-1].column;
+                next.first = int32_t(std::min<int64_t>(above / (2 * apart) + 1, width));
             }
-            if (next.first < width) *++last = next;
+            if (next.first < width) *end++ = next;
         }
-        if (last < envelope) return std::fill_n(row, width, std::sqrt(farthest)), void();
-        for (const Parabola* p = envelope; p <= last; ++p) {
-            const ptrdiff_t end = p < last ? p[1].first : width;
+        if (end == envelope) std::fill_n(row, width, std::sqrt(farthest));
+        for (const Parabola* p = envelope; p < end; ++p) {
+            const ptrdiff_t to = p + 1 < end ? p[1].first : width;
             const double column = p->column, height = double(p->height);
-            for (ptrdiff_t x = p->first; x < end; ++x) {
-                const double across = int32_t(x) - column;
-                row[x] = std::sqrt(float(across * across + height));
+            for (ptrdiff_t x = p->first; x < to; ++x) {
+                const double aside = int32_t(x) - column;
+                row[x] = std::sqrt(float(aside * aside + height));
             }
         }
     }
 
-    const ptrdiff_t width, height, margin;
+    const ptrdiff_t width;
+    const uint32_t none;    // counts from here on mean that the column has no zero
+    const ptrdiff_t margin; // squares beyond both ends of the row
     Parabola* envelope;
     uint32_t* counts;
     float* squares;
@@ -116,21 +126,9 @@ QorResult euclidean(const uint8_t* src, int32_t srcStep, float* dst, int32_t dst
 
     const Image<const uint8_t> from{src, srcStep, roi.width, roi.height};
     const Image<float> map{dst, dstStep, roi.width, roi.height};
-    // Counts stand as bits in the map. From the number of rows on they mean that there is no zero.
-    const uint32_t none = roi.height;
-    for (ptrdiff_t y = map.height - 1; y >= 0; --y) {
-        const uint8_t* pixels = from.row(y);
-        float* row = map.row(y);
-        if (y == map.height - 1) {
-            for (ptrdiff_t x = 0; x < map.width; ++x) row[x] = std::bit_cast<float>(pixels[x] ? none : 0);
-        } else {
-            const float* below = map.row(y + 1);
-            for (ptrdiff_t x = 0; x < map.width; ++x)
-                row[x] = std::bit_cast<float>(pixels[x] ? std::bit_cast<uint32_t>(below[x]) + 1 : 0);
-        }
-    }
-    Row row(buffer, roi.width, roi.height);
-    for (ptrdiff_t y = 0; y < map.height; ++y) row.finish(map.row(y));
+    Columns columns(buffer, map.width, map.height);
+    for (ptrdiff_t y = map.height - 1; y >= 0; --y) columns.passUp(from.row(y), map.row(y));
+    for (ptrdiff_t y = 0; y < map.height; ++y) columns.passDown(map.row(y));
     return qorResultOk;
 }
 
