@@ -61,6 +61,7 @@ template<class Start, class Taps, class X>
 auto addFused(Start start, ptrdiff_t from, ptrdiff_t to, const Taps& k, X x)
 {
     decltype(x(0)) sum = start;
+#pragma GCC unroll 8
     for (ptrdiff_t i = from; i < to; ++i) sum = fma(k[i], x(i), sum);
     return sum;
 }
@@ -70,6 +71,7 @@ template<class Start, class Taps, class X>
 auto addRounded(Start start, ptrdiff_t from, ptrdiff_t to, const Taps& k, X x)
 {
     decltype(x(0)) sum = start;
+#pragma GCC unroll 8
     for (ptrdiff_t i = from; i < to; ++i) sum = sum + k[i] * x(i);
     return sum;
 }
@@ -185,10 +187,10 @@ void sumRow(const Rows& rows, ptrdiff_t y, T* out, const Recipe& recipe)
     const auto parts = rows.parts(y);
     recipe([&](ptrdiff_t from, ptrdiff_t to, const auto& sum) {
         for (const auto& part : parts) {
+            const ptrdiff_t first = std::max(from, part.from), last = std::min(to, part.to);
+            if (first >= last) continue;
             const AlongRow where{part.window, rows.image.channels};
-            computeRow(out, std::max(from, part.from), std::min(to, part.to), [=](auto at) {
-                return sum(Samples{at, where});
-            });
+            computeRow(out, first, last, [=](auto at) { return sum(Samples{at, where}); });
         }
     });
 }
