@@ -36,27 +36,18 @@ static std::vector<int64_t> shortestWays(const TestImage<uint8_t>& source, const
     return distances;
 }
 
-static QorResult transform(const TestImage<uint8_t>& src, const TestImage<uint8_t>& dst,
-                           const Weights<int32_t>& weights)
+template<class T, class Metric>
+static TestImage<T> chamferMap(const TestImage<uint8_t>& src, const Weights<Metric>& weights)
 {
-    const auto run = weights.size() == 2 ? qoriDistanceTransform_3x3_8u_C1R : qoriDistanceTransform_5x5_8u_C1R;
-    return run(src.data(), src.step(), dst.data(), dst.step(), src.size(), weights.data());
-}
-static QorResult transform(const TestImage<uint8_t>& src, const TestImage<uint16_t>& dst,
-                           const Weights<int32_t>& weights)
-{
-    const auto run = weights.size() == 2 ? qoriDistanceTransform_3x3_8u16u_C1R : qoriDistanceTransform_5x5_8u16u_C1R;
-    return run(src.data(), src.step(), dst.data(), dst.step(), src.size(), weights.data());
-}
-static QorResult transform(const TestImage<uint8_t>& src, const TestImage<float>& dst, const Weights<float>& weights)
-{
-    const auto run = weights.size() == 2 ? qoriDistanceTransform_3x3_8u32f_C1R : qoriDistanceTransform_5x5_8u32f_C1R;
-    return run(src.data(), src.step(), dst.data(), dst.step(), src.size(), weights.data());
-}
-static QorResult transformInPlace(const TestImage<uint8_t>& image, const Weights<int32_t>& weights)
-{
-    const auto run = weights.size() == 2 ? qoriDistanceTransform_3x3_8u_C1IR : qoriDistanceTransform_5x5_8u_C1IR;
-    return run(image.data(), image.step(), image.size(), weights.data());
+    const TestImage<T> map(src.width, src.height);
+    auto run = [&](auto transform3x3, auto transform5x5) {
+        const auto transform = weights.size() == 2 ? transform3x3 : transform5x5;
+        EXPECT_EQ(transform(src.data(), src.step(), map.data(), map.step(), map.size(), weights.data()), 0);
+    };
+    if constexpr (sizeof(T) == 1) run(qoriDistanceTransform_3x3_8u_C1R, qoriDistanceTransform_5x5_8u_C1R);
+    else if constexpr (sizeof(T) == 2) run(qoriDistanceTransform_3x3_8u16u_C1R, qoriDistanceTransform_5x5_8u16u_C1R);
+    else run(qoriDistanceTransform_3x3_8u32f_C1R, qoriDistanceTransform_5x5_8u32f_C1R);
+    return map;
 }
 
 // A zero in about every `every` pixels, none for 0.
@@ -73,36 +64,50 @@ static void checkChamfer(const TestImage<uint8_t>& source, const Weights<int32_t
                                     << testing::PrintToString(weights));
     const auto distances = shortestWays(source, weights);
     auto expect = [&](const auto& map, auto farthest) {
-        return samePixels(map, [&](int x, int y, int) {
+        ASSERT_TRUE(samePixels(map, [&](int x, int y, int) {
             const int64_t distance = distances[y * map.width + x];
             return distance < std::min<double>(none, farthest) ? decltype(farthest)(distance) : farthest;
-        });
+        }));
     };
-    const TestImage<uint8_t> bytes(source.width, source.height);
-    ASSERT_EQ(transform(source, bytes, weights), 0);
-    ASSERT_TRUE(expect(bytes, uint8_t(255)));
-    const TestImage<uint16_t> words(source.width, source.height);
-    ASSERT_EQ(transform(source, words, weights), 0);
-    ASSERT_TRUE(expect(words, uint16_t(65535)));
-    const TestImage<float> floats(source.width, source.height);
-    ASSERT_EQ(transform(source, floats, Weights<float>(weights.begin(), weights.end())), 0);
-    ASSERT_TRUE(expect(floats, std::numeric_limits<float>::max()));
-    const TestImage<uint8_t> inPlace = source;
-    ASSERT_EQ(transformInPlace(inPlace, weights), 0);
-    ASSERT_TRUE(samePixels(inPlace, bytes));
+    expect(chamferMap<uint8_t>(source, weights), uint8_t(255));
+    expect(chamferMap<uint16_t>(source, weights), uint16_t(65535));
+    if (*std::max_element(weights.begin(), weights.end()) < 1000) // whole floats are exact
+        expect(chamferMap<float>(source, Weights<float>(weights.begin(), weights.end())),
+               std::numeric_limits<float>::max());
+
+    const auto inPlace = weights.size() == 2 ? qoriDistanceTransform_3x3_8u_C1IR : qoriDistanceTransform_5x5_8u_C1IR;
+    ASSERT_EQ(inPlace(source.data(), source.step(), source.size(), weights.data()), 0);
+    expect(source, uint8_t(255));
 }
 
 TEST(Chamfer, FindsTheShortestWayInsideTheRegion)
 {
     Random random(1);
-    for (int i = 0; i < 3000; ++i) {
+    for (int i = 0; i < 3000 && !HasFailure(); ++i) {
         Weights<int32_t> weights(2 + i % 2);
         for (int32_t& weight : weights) weight = random.value(1, 40);
         const TestImage<uint8_t> source(random.value(1, 20), random.value(1, 20));
         scatterZeros(source, random, std::array{5, 50, 400}[i % 3]);
         checkChamfer(source, weights);
-        if (HasFatalFailure()) return;
     }
+    const int32_t most = INT32_MAX;
+    for (const Weights<int32_t>& weights : {Weights<int32_t>{2, 3},
+                                            {5, 7, 11},
+                                            {3, 7},
+                                            {9, 5},
+                                            {12, 27, 3},
+                                            {259, 300},
+                                            {256, 300, 520},
+                                            {most, most},
+                                            {most, most, most},
+                                            {1 << 30, 5},
+                                            {(1 << 30) + 5, 7, most},
+                                            {most, most, 9}})
+        for (int width = 31; width <= 103 && !HasFailure(); width += 9) {
+            const TestImage<uint8_t> source(width, 7);
+            scatterZeros(source, random, 100);
+            checkChamfer(source, weights);
+        }
 }
 
 // Float distances in the order in which they are added up: pixel by pixel, but on the way down in groups of four.
@@ -151,40 +156,82 @@ TEST(Chamfer, AddsFloatsInTheirOrder)
         if (i % 2) weights = {a, a * 1.4f, a * 2.2f};
         const TestImage<uint8_t> source(random.value(4, 60), random.value(4, 12));
         scatterZeros(source, random, std::array{5, 50, 400}[i % 3]);
-        const TestImage<float> map(source.width, source.height);
-        ASSERT_EQ(transform(source, map, weights), 0);
         const auto expected = floatWays(source, weights);
-        ASSERT_TRUE(samePixels(map, [&](int x, int y, int) { return expected[y * map.width + x]; }))
-            << testing::PrintToString(weights);
+        ASSERT_TRUE(samePixels(chamferMap<float>(source, weights), [&](int x, int y, int) {
+            return expected[y * source.width + x];
+        })) << testing::PrintToString(weights);
     }
 }
 
-static TestImage<float> euclideanMap(const TestImage<uint8_t>& source)
+TEST(Chamfer, GivesTheseFloats)
+{
+    auto distance = [](int width, int height, QoriPos zero, QoriPos pixel, const Weights<float>& weights) {
+        const TestImage<uint8_t> source(width, height);
+        for (int y = 0; y < height; ++y) std::fill_n(source.row(y), width, 1);
+        source.at(zero.x, zero.y) = 0;
+        return chamferMap<float>(source, weights).at(pixel.x, pixel.y);
+    };
+    EXPECT_EQ(distance(12, 3, {0, 0}, {7, 1}, {0.1f, 0.3f}), 0.800000012f); // not 0.800000072
+    EXPECT_EQ(distance(12, 4, {1, 2}, {5, 3}, {0.1f, 0.14f, 0.22f}), 0.420000017f);
+    EXPECT_EQ(distance(4, 4, {0, 0}, {1, 1}, {3, 2, 0.6f}), 2.0f); // a knight would have to leave the image
+}
+
+TEST(Chamfer, KnowsTheUsualWeights)
+{
+    int32_t integers[3] = {};
+    EXPECT_EQ(qoriGetDistanceTransformMask_32s(5, qoriNormL2, integers), 0);
+    EXPECT_TRUE(sameValues(integers, std::array{5, 7, 11}));
+    EXPECT_EQ(qoriGetDistanceTransformMask_32s(3, qoriNormL1, integers), 0);
+    EXPECT_TRUE(sameValues(integers, std::array{1, 2, 11}));
+
+    float floats[3] = {};
+    EXPECT_EQ(qoriGetDistanceTransformMask(52, floats), 0);
+    EXPECT_TRUE(sameValues(floats, std::array{1.0f, 1.4f, 2.1969f}));
+    EXPECT_EQ(qoriGetDistanceTransformMask_32f(3, qoriNormL2, floats), 0);
+    EXPECT_TRUE(sameValues(floats, std::array{0.955f, 1.3693f, 2.1969f}));
+
+    EXPECT_EQ(qoriGetDistanceTransformMask_32f(4, 3, nullptr), qorResultNullPointer);
+    EXPECT_EQ(qoriGetDistanceTransformMask_32f(4, 3, floats), qorResultBadSize);
+    EXPECT_EQ(qoriGetDistanceTransformMask_32f(5, 3, floats), qorResultBadArgument);
+    for (const int32_t type : {33, 53, -31})
+        EXPECT_EQ(qoriGetDistanceTransformMask(type, nullptr), qorResultBadArgument);
+    EXPECT_EQ(qoriGetDistanceTransformMask(-30, floats), qorResultBadSize);
+}
+
+static void checkEuclidean(const TestImage<uint8_t>& source)
 {
     int32_t size = 0;
-    EXPECT_EQ(qoriTrueDistanceTransformGetBufferSize_8u32f_C1R(source.size(), &size), 0);
-    const WorkBuffer buffer(size);
+    ASSERT_EQ(qoriTrueDistanceTransformGetBufferSize_8u32f_C1R(source.size(), &size), 0);
+    const WorkBuffer buffer(size, source.width % 2 ? 1 : WorkBuffer::atPage);
     const TestImage<float> map(source.width, source.height);
-    EXPECT_EQ(qoriTrueDistanceTransform_8u32f_C1R(source.data(), source.step(), map.data(), map.step(), map.size(),
+    ASSERT_EQ(qoriTrueDistanceTransform_8u32f_C1R(source.data(), source.step(), map.data(), map.step(), map.size(),
                                                   buffer.data()),
               0);
-    return map;
+    std::vector<QoriPos> zeros;
+    for (int y = 0; y < source.height; ++y)
+        for (int x = 0; x < source.width; ++x)
+            if (!source.at(x, y)) zeros.push_back({x, y});
+    ASSERT_TRUE(samePixels(map, [&](int x, int y, int) {
+        float square = std::numeric_limits<float>::max();
+        for (const auto [u, v] : zeros)
+            square = std::min(square, float(int64_t(x - u) * (x - u) + int64_t(y - v) * (y - v)));
+        return std::sqrt(square);
+    }));
 }
 
 TEST(Euclidean, FindsTheNearestZero)
 {
     Random random(3);
-    for (int i = 0; i < 1000; ++i) {
+    for (int i = 0; i < 1000 && !HasFailure(); ++i) {
         const TestImage<uint8_t> source(random.value(1, 40), random.value(1, 40));
         scatterZeros(source, random, std::array{0, 2, 30, 400, 1000}[i % 5]);
-        const auto map = euclideanMap(source);
-        ASSERT_TRUE(samePixels(map, [&](int x, int y, int) {
-            float square = std::numeric_limits<float>::max();
-            for (int v = 0; v < source.height; ++v)
-                for (int u = 0; u < source.width; ++u)
-                    if (!source.at(u, v)) square = std::min<float>(square, (x - u) * (x - u) + (y - v) * (y - v));
-            return std::sqrt(square);
-        }));
+        checkEuclidean(source);
+    }
+    for (const auto [width, height] : {QoriRegionSize{70000, 2}, {2, 70000}}) {
+        const TestImage<uint8_t> source(width, height);
+        scatterZeros(source, random, 30000);
+        source.at(0, 0) = 0;
+        checkEuclidean(source);
     }
 }
 
@@ -192,7 +239,7 @@ static TestImage<float> marchingMap(const TestImage<uint8_t>& mask, float radius
 {
     int32_t size = 0;
     EXPECT_EQ(qoriFastMarchingGetBufferSize_8u32f_C1R(mask.size(), &size), 0);
-    const WorkBuffer buffer(size);
+    const WorkBuffer buffer(size, mask.width % 2 ? 1 : WorkBuffer::atPage);
     const TestImage<float> map(mask.width, mask.height);
     EXPECT_EQ(
         qoriFastMarching_8u32f_C1R(mask.data(), mask.step(), map.data(), map.step(), map.size(), buffer.data(), radius),
@@ -296,4 +343,52 @@ TEST(FastMarching, GrowsByOneAcrossTheFront)
     for (int x = 0; x < 12; ++x) line.at(x, 0) = 4 <= x && x < 7;
     EXPECT_TRUE(sameValues(std::span(marchingMap(line, 2.5f).data(), 12),
                            std::array<float, 12>{0, -2, -1, -1e-10f, 1, 2, 1, -1e-10f, -1, -2, 0, 0}));
+}
+
+TEST(Distance, ReportsBufferSizes)
+{
+    int32_t size = 0;
+    EXPECT_EQ(qoriTrueDistanceTransformGetBufferSize_8u32f_C1R({640, 480}, &size), 0);
+    EXPECT_EQ(size, 46804);
+    EXPECT_EQ(qoriFastMarchingGetBufferSize_8u32f_C1R({640, 480}, &size), 0);
+    EXPECT_EQ(size, 331570);
+    for (const auto query :
+         {qoriTrueDistanceTransformGetBufferSize_8u32f_C1R, qoriFastMarchingGetBufferSize_8u32f_C1R}) {
+        EXPECT_EQ(query({INT32_MAX, INT32_MAX}, &size), qorResultSizeOver32Bit);
+        EXPECT_EQ(query({1, 0}, &size), qorResultBadSize);
+        EXPECT_EQ(query({1, 0}, nullptr), qorResultNullPointer);
+    }
+}
+
+TEST(Distance, ChecksItsArgumentsInOrder)
+{
+    const uint8_t source[8] = {};
+    uint8_t buffer[2000];
+    float map[8];
+    const float nothing[] = {1, 0, 1}, weights[] = {1, 1, NAN};
+    struct Case
+    {
+        const uint8_t* source;
+        QoriRegionSize size;
+        int32_t sourceStep, step;
+        QorResult status;
+    };
+    for (const auto& [from, size, sourceStep, step, status] :
+         {Case{nullptr, {0, 2}, 1, 1, qorResultNullPointer},
+          {source, {0, 2}, 1, 1, qorResultBadSize},
+          {source, {4, 0}, 1, 1, qorResultBadSize},
+          {source, {4, 2}, 3, 17, qorResultStepTooSmall},
+          {source, {4, 2}, 4, 15, qorResultStepTooSmall},
+          {source, {4, 2}, 4, 17, qorResultStepMisaligned},
+          {source, {1 << 30, 2}, 1 << 30, 0, qorResultStepTooSmall},
+          {source, {4, 2}, 4, 16, 0}}) {
+        EXPECT_EQ(qoriDistanceTransform_3x3_8u32f_C1R(from, sourceStep, map, step, size, nothing),
+                  status ? status : qorResultMetricBelowOne);
+        EXPECT_EQ(qoriDistanceTransform_5x5_8u32f_C1R(from, sourceStep, map, step, size, weights),
+                  status ? status : qorResultMetricBelowOne);
+        EXPECT_EQ(qoriTrueDistanceTransform_8u32f_C1R(from, sourceStep, map, step, size, buffer), status);
+        EXPECT_EQ(qoriFastMarching_8u32f_C1R(from, sourceStep, map, step, size, buffer, -1),
+                  status ? status : qorResultBadArgument);
+    }
+    EXPECT_EQ(qoriTrueDistanceTransform_8u32f_C1R(source, 4, map, 16, {4, 2}, nullptr), qorResultNullPointer);
 }
