@@ -60,7 +60,8 @@ struct Fill
         constexpr ptrdiff_t elements = 32 / sizeof(T), whole = elements / channels * channels;
         const Pattern<T> pattern(newVal);
         T *pixels = pixelsOf(image, run), *end = pixels + run.length * channels;
-        for (; end - pixels >= elements; pixels += whole) std::copy_n(pattern.values, elements, pixels);
+        for (const __m256i v = pattern; end - pixels >= elements; pixels += whole)
+            _mm256_storeu_si256((__m256i*)pixels, v);
         std::copy_n(pattern.values, end - pixels, pixels);
     }
 

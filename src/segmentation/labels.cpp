@@ -12,8 +12,7 @@
 
 namespace qor::segmentation {
 
-// Writes where the runs of a row begin and end, by turns, and a run beyond all others. Returns the
-// number of runs.
+// Writes where the runs of a row begin and end, by turns, and then a run beyond all others. Returns how many there are.
 template<class T>
 ptrdiff_t findRuns(const T* row, ptrdiff_t width, int32_t* edges)
 {
@@ -41,9 +40,9 @@ int32_t numberParts(const Image<const Source>& source, const Image<T>& image, in
                     bool diagonal, uint8_t* buffer)
 {
     const ptrdiff_t mostInRow = (image.width + 1) / 2, rowEdges = 2 * mostInRow + 2, reach = diagonal;
-    Workspace memory(buffer);
+    Workspace memory(buffer); // of fillBufferSize
     int32_t* const pointers = memory.take<int32_t>(mostInRow * image.height);
-    int32_t* const rows = memory.take<int32_t>(2 * rowEdges); // the edges of two; an only row takes but half of it
+    int32_t* const rows = memory.take<int32_t>(2 * rowEdges); // the edges of two; a single row uses the first half
 
     auto origin = [&](int32_t run) {
         while (pointers[run] != run) run = pointers[run] = pointers[pointers[run]];
