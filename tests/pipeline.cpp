@@ -1,5 +1,7 @@
 // Passes along rows and down columns, against the plain sum of each output.
 
+#include <cfenv>
+#include <functional>
 #include <numeric>
 #include <vector>
 
@@ -263,6 +265,29 @@ QorResult filterRows(const TestImage<typename P::Src>& src, const TestImage<type
     else return filter(divisor);
 }
 
+template<class T>
+std::vector<const T*> rowsOf(const TestImage<T>& image)
+{
+    std::vector<const T*> rows;
+    for (int y = 0; y < image.height; ++y) rows.push_back(image.row(y));
+    return rows;
+}
+
+template<class P>
+QorResult filterColumns(const std::vector<const typename P::Src*>& rows, const TestImage<typename P::Dst>& dst,
+                        const std::vector<typename P::Tap>& taps, int divisor)
+{
+    int size = 0;
+    EXPECT_EQ(P::bufferSize(dst.size(), int(taps.size()), &size), 0);
+    const WorkBuffer buffer(size, WorkBuffer::atPage);
+    auto filter = [&](auto... divisor) {
+        return P::filter(rows.data(), dst.data(), dst.step(), dst.size(), taps.data(), int(taps.size()), divisor...,
+                         buffer.data());
+    };
+    if constexpr (std::is_same_v<typename P::Src, float>) return filter();
+    else return filter(divisor);
+}
+
 // Taps, a divisor and samples whose sums show the order of their additions: small ones that often end halfway between
 // two results, or large ones that no float holds exactly.
 template<class P>
@@ -305,27 +330,63 @@ struct Weights
     }
 };
 
-const int kernelSizes[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 13, 16, 17, 33, 40};
+const int kernelSizes[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 13, 16, 17, 33, 300};
 const int widths[] = {1,  2,  3,  5,  6,  7,  8,  10, 11,  13,  15,  16,  17,  19,  20,
                       21, 24, 31, 33, 36, 47, 85, 86, 255, 256, 259, 300, 512, 513, 520};
 
 } // namespace
 
+using Rows8u1 = Pass<uint8_t, int16_t, 1, qoriFilterRowBorderPipeline_8u16s_C1R,
+                     qoriFilterRowBorderPipelineGetBufferSize_8u16s_C1R>;
+using Rows8u3 = Pass<uint8_t, int16_t, 3, qoriFilterRowBorderPipeline_8u16s_C3R,
+                     qoriFilterRowBorderPipelineGetBufferSize_8u16s_C3R>;
+using Rows16s1 =
+    Pass<int16_t, int16_t, 1, qoriFilterRowBorderPipeline_16s_C1R, qoriFilterRowBorderPipelineGetBufferSize_16s_C1R>;
+using Rows16s3 =
+    Pass<int16_t, int16_t, 3, qoriFilterRowBorderPipeline_16s_C3R, qoriFilterRowBorderPipelineGetBufferSize_16s_C3R>;
+using Rows16u1 =
+    Pass<uint16_t, uint16_t, 1, qoriFilterRowBorderPipeline_16u_C1R, qoriFilterRowBorderPipelineGetBufferSize_16u_C1R>;
+using Rows16u3 =
+    Pass<uint16_t, uint16_t, 3, qoriFilterRowBorderPipeline_16u_C3R, qoriFilterRowBorderPipelineGetBufferSize_16u_C3R>;
+using Rows32f1 =
+    Pass<float, float, 1, qoriFilterRowBorderPipeline_32f_C1R, qoriFilterRowBorderPipelineGetBufferSize_32f_C1R>;
+using Rows32f3 =
+    Pass<float, float, 3, qoriFilterRowBorderPipeline_32f_C3R, qoriFilterRowBorderPipelineGetBufferSize_32f_C3R>;
+using LowRows1 = Pass<int16_t, int16_t, 1, qoriFilterRowBorderPipeline_Low_16s_C1R,
+                      qoriFilterRowBorderPipelineGetBufferSize_Low_16s_C1R>;
+using LowRows3 = Pass<int16_t, int16_t, 3, qoriFilterRowBorderPipeline_Low_16s_C3R,
+                      qoriFilterRowBorderPipelineGetBufferSize_Low_16s_C3R>;
+
+using Columns16s1 =
+    Pass<int16_t, int16_t, 1, qoriFilterColumnPipeline_16s_C1R, qoriFilterColumnPipelineGetBufferSize_16s_C1R>;
+using Columns16s3 =
+    Pass<int16_t, int16_t, 3, qoriFilterColumnPipeline_16s_C3R, qoriFilterColumnPipelineGetBufferSize_16s_C3R>;
+using Columns8u1 =
+    Pass<int16_t, uint8_t, 1, qoriFilterColumnPipeline_16s8u_C1R, qoriFilterColumnPipelineGetBufferSize_16s8u_C1R>;
+using Columns8u3 =
+    Pass<int16_t, uint8_t, 3, qoriFilterColumnPipeline_16s8u_C3R, qoriFilterColumnPipelineGetBufferSize_16s8u_C3R>;
+using Columns8s1 =
+    Pass<int16_t, int8_t, 1, qoriFilterColumnPipeline_16s8s_C1R, qoriFilterColumnPipelineGetBufferSize_16s8s_C1R>;
+using Columns8s3 =
+    Pass<int16_t, int8_t, 3, qoriFilterColumnPipeline_16s8s_C3R, qoriFilterColumnPipelineGetBufferSize_16s8s_C3R>;
+using Columns16u1 =
+    Pass<uint16_t, uint16_t, 1, qoriFilterColumnPipeline_16u_C1R, qoriFilterColumnPipelineGetBufferSize_16u_C1R>;
+using Columns16u3 =
+    Pass<uint16_t, uint16_t, 3, qoriFilterColumnPipeline_16u_C3R, qoriFilterColumnPipelineGetBufferSize_16u_C3R>;
+using Columns32f1 =
+    Pass<float, float, 1, qoriFilterColumnPipeline_32f_C1R, qoriFilterColumnPipelineGetBufferSize_32f_C1R>;
+using Columns32f3 =
+    Pass<float, float, 3, qoriFilterColumnPipeline_32f_C3R, qoriFilterColumnPipelineGetBufferSize_32f_C3R>;
+using LowColumns1 =
+    Pass<int16_t, int16_t, 1, qoriFilterColumnPipeline_Low_16s_C1R, qoriFilterColumnPipelineGetBufferSize_Low_16s_C1R>;
+using LowColumns3 =
+    Pass<int16_t, int16_t, 3, qoriFilterColumnPipeline_Low_16s_C3R, qoriFilterColumnPipelineGetBufferSize_Low_16s_C3R>;
+
 template<class>
 struct PipelineRows : testing::Test
 {
 };
-using RowPasses = testing::Types<
-    Pass<uint8_t, int16_t, 1, qoriFilterRowBorderPipeline_8u16s_C1R,
-         qoriFilterRowBorderPipelineGetBufferSize_8u16s_C1R>,
-    Pass<uint8_t, int16_t, 3, qoriFilterRowBorderPipeline_8u16s_C3R,
-         qoriFilterRowBorderPipelineGetBufferSize_8u16s_C3R>,
-    Pass<int16_t, int16_t, 1, qoriFilterRowBorderPipeline_16s_C1R, qoriFilterRowBorderPipelineGetBufferSize_16s_C1R>,
-    Pass<int16_t, int16_t, 3, qoriFilterRowBorderPipeline_16s_C3R, qoriFilterRowBorderPipelineGetBufferSize_16s_C3R>,
-    Pass<uint16_t, uint16_t, 1, qoriFilterRowBorderPipeline_16u_C1R, qoriFilterRowBorderPipelineGetBufferSize_16u_C1R>,
-    Pass<uint16_t, uint16_t, 3, qoriFilterRowBorderPipeline_16u_C3R, qoriFilterRowBorderPipelineGetBufferSize_16u_C3R>,
-    Pass<float, float, 1, qoriFilterRowBorderPipeline_32f_C1R, qoriFilterRowBorderPipelineGetBufferSize_32f_C1R>,
-    Pass<float, float, 3, qoriFilterRowBorderPipeline_32f_C3R, qoriFilterRowBorderPipelineGetBufferSize_32f_C3R>>;
+using RowPasses = testing::Types<Rows8u1, Rows8u3, Rows16s1, Rows16s3, Rows16u1, Rows16u3, Rows32f1, Rows32f3>;
 TYPED_TEST_SUITE(PipelineRows, RowPasses);
 
 TYPED_TEST(PipelineRows, AddInTheOrderOfTheirPlace)
@@ -359,37 +420,9 @@ template<class>
 struct PipelineColumns : testing::Test
 {
 };
-using ColumnPasses = testing::Types<
-    Pass<int16_t, int16_t, 1, qoriFilterColumnPipeline_16s_C1R, qoriFilterColumnPipelineGetBufferSize_16s_C1R>,
-    Pass<int16_t, int16_t, 3, qoriFilterColumnPipeline_16s_C3R, qoriFilterColumnPipelineGetBufferSize_16s_C3R>,
-    Pass<int16_t, uint8_t, 1, qoriFilterColumnPipeline_16s8u_C1R, qoriFilterColumnPipelineGetBufferSize_16s8u_C1R>,
-    Pass<int16_t, uint8_t, 3, qoriFilterColumnPipeline_16s8u_C3R, qoriFilterColumnPipelineGetBufferSize_16s8u_C3R>,
-    Pass<int16_t, int8_t, 1, qoriFilterColumnPipeline_16s8s_C1R, qoriFilterColumnPipelineGetBufferSize_16s8s_C1R>,
-    Pass<int16_t, int8_t, 3, qoriFilterColumnPipeline_16s8s_C3R, qoriFilterColumnPipelineGetBufferSize_16s8s_C3R>,
-    Pass<uint16_t, uint16_t, 1, qoriFilterColumnPipeline_16u_C1R, qoriFilterColumnPipelineGetBufferSize_16u_C1R>,
-    Pass<uint16_t, uint16_t, 3, qoriFilterColumnPipeline_16u_C3R, qoriFilterColumnPipelineGetBufferSize_16u_C3R>,
-    Pass<float, float, 1, qoriFilterColumnPipeline_32f_C1R, qoriFilterColumnPipelineGetBufferSize_32f_C1R>,
-    Pass<float, float, 3, qoriFilterColumnPipeline_32f_C3R, qoriFilterColumnPipelineGetBufferSize_32f_C3R>>;
+using ColumnPasses = testing::Types<Columns16s1, Columns16s3, Columns8u1, Columns8u3, Columns8s1, Columns8s3,
+                                    Columns16u1, Columns16u3, Columns32f1, Columns32f3>;
 TYPED_TEST_SUITE(PipelineColumns, ColumnPasses);
-
-namespace {
-
-template<class P>
-QorResult filterColumns(const std::vector<const typename P::Src*>& rows, const TestImage<typename P::Dst>& dst,
-                        const std::vector<typename P::Tap>& taps, int divisor)
-{
-    int size = 0;
-    EXPECT_EQ(P::bufferSize(dst.size(), int(taps.size()), &size), 0);
-    const WorkBuffer buffer(size, WorkBuffer::atPage);
-    auto filter = [&](auto... divisor) {
-        return P::filter(rows.data(), dst.data(), dst.step(), dst.size(), taps.data(), int(taps.size()), divisor...,
-                         buffer.data());
-    };
-    if constexpr (std::is_same_v<typename P::Src, float>) return filter();
-    else return filter(divisor);
-}
-
-} // namespace
 
 TYPED_TEST(PipelineColumns, AddInTheOrderOfTheirPlace)
 {
@@ -404,8 +437,8 @@ TYPED_TEST(PipelineColumns, AddInTheOrderOfTheirPlace)
             const TestImage<Dst> dst(width, width < 64 ? 9 : 3, channels);
             const TestImage<Src> src(width, dst.height + taps - 1, channels);
             weights.fill(src, random);
-            std::vector<const Src*> rows;
-            for (int y = 0; y < src.height; ++y) rows.push_back(src.row(src.height - 1 - y)); // in any order
+            std::vector<const Src*> rows = rowsOf(src);
+            std::reverse(rows.begin(), rows.end()); // they may lie anywhere
             ASSERT_EQ(filterColumns<TypeParam>(rows, dst, weights.taps, weights.divisor), 0);
             ASSERT_TRUE(samePixels(dst, [&](int x, int y, int c) {
                 const int place = x * channels + c;
@@ -413,4 +446,261 @@ TYPED_TEST(PipelineColumns, AddInTheOrderOfTheirPlace)
                 return rounded<Dst>(columnValue<Dst>(w, width * channels, place, y));
             }));
         }
+}
+
+// Low precision: sums that wrap in 16 bits and then saturate, and others that wrap in 32 bits.
+static int16_t narrow(int sum, int divisor)
+{
+    return int16_t(std::clamp(int16_t(sum) * (16384 / divisor) >> 14, -32768, 32767));
+}
+static int16_t wide(int sum, int divisor) { return int16_t(int64_t(sum) * (16384 / divisor) >> 14); }
+
+template<class P>
+static void checkLowRows()
+{
+    Random random(3);
+    for (const std::vector<int16_t>& taps :
+         {std::vector<int16_t>{7}, {1, 1, 1}, {1, 4, 6, 4, 1}, {1, 4, 6, 4, 2}, std::vector<int16_t>(20, 9)})
+        for (const int divisor : {1, 3, 16, -1, 20000})
+            for (const QoriBorderWord border : {1, 3, 6, 0x41, 0x11})
+                for (const int width : {1, 4, 5, 10, 11, 18, 19, 40}) {
+                    const int n = int(taps.size()), anchor = n / 2;
+                    SCOPED_TRACE(testing::Message()
+                                 << n << " taps, divisor " << divisor << ", border " << border << ", width " << width);
+                    const TestImage<int16_t> src(width, 2, P::channels, {.around = inMemory(border, n)}),
+                        dst(width, 2, P::channels);
+                    random.fill(src);
+                    const int16_t value[] = {30000, 2, 3};
+                    ASSERT_EQ(filterRows<P>(src, dst, taps, anchor, border, value, divisor), 0);
+
+                    int from = anchor, to = width - n + 1 + anchor;
+                    if (P::channels == 1 && taps == std::vector<int16_t>{1, 4, 6, 4, 1} && divisor == 16 && border == 1
+                        && width >= 11) {
+                        from = 0;
+                        to = (width - 2) / 8 * 8;
+                    }
+                    const Bordered pixel{src, border, value};
+                    ASSERT_TRUE(samePixels(dst, [&](int x, int y, int c) {
+                        int sum = 0;
+                        for (int i = 0; i < n; ++i) sum += taps[i] * pixel(x - anchor + i, y, c);
+                        return x >= from && x < to ? narrow(sum, divisor) : wide(sum, divisor);
+                    }));
+                }
+}
+
+template<class P>
+static void checkLowColumns()
+{
+    Random random(4);
+    for (const std::vector<int16_t>& taps : {std::vector<int16_t>{7}, {1, 1, 1}, {1, 4, 6, 4, 1}, {1, 4, 6, 4, 2}})
+        for (const int divisor : {1, 3, 16, -1, 20000})
+            for (const int height : {2, 3})
+                for (const int width : {1, 5, 6, 16, 17, 40}) {
+                    const int n = int(taps.size()), values = width * P::channels;
+                    SCOPED_TRACE(testing::Message()
+                                 << n << " taps, divisor " << divisor << ", " << width << "x" << height);
+                    const TestImage<int16_t> src(width, height + n - 1, P::channels), dst(width, height, P::channels);
+                    random.fill(src);
+                    ASSERT_EQ(filterColumns<P>(rowsOf(src), dst, taps, divisor), 0);
+                    const bool allNarrow = taps == std::vector<int16_t>{1, 4, 6, 4, 1} && divisor == 16 && height > 2;
+                    ASSERT_TRUE(samePixels(dst, [&](int x, int y, int c) {
+                        int sum = 0;
+                        for (int i = 0; i < n; ++i) sum += taps[i] * src.at(x, y + i, c);
+                        return allNarrow || x * P::channels + c < values / 16 * 16 ? narrow(sum, divisor)
+                                                                                   : wide(sum, divisor);
+                    }));
+                }
+}
+
+TEST(Pipeline, LowPrecisionWraps)
+{
+    checkLowRows<LowRows1>();
+    checkLowRows<LowRows3>();
+    checkLowColumns<LowColumns1>();
+    checkLowColumns<LowColumns3>();
+}
+
+// The first results of a row of one channel, or of three that are alike.
+template<class P>
+static void expectRow(const std::vector<typename P::Tap>& taps, int divisor, int anchor, const std::vector<int>& pixels,
+                      const std::vector<int>& expected)
+{
+    const TestImage<typename P::Src> src(int(pixels.size()), 1, P::channels);
+    const TestImage<typename P::Dst> dst(src.width, 1, P::channels);
+    for (int x = 0; x < src.width; ++x)
+        for (int c = 0; c < P::channels; ++c) src.at(x, 0, c) = typename P::Src(pixels[x]);
+    const typename P::Src none[3] = {};
+    ASSERT_EQ(filterRows<P>(src, dst, taps, anchor, qoriEdgeReplicate, none, divisor), 0);
+    EXPECT_TRUE(samePixels(dst, [&](int x, int, int c) {
+        return x < int(expected.size()) ? typename P::Dst(expected[x]) : dst.at(x, 0, c);
+    }));
+}
+
+TEST(Pipeline, GivesKnownRows)
+{
+    expectRow<Rows16u1>({5, 6, 3}, 28, 0, {301, 83, 65, 0, 0, 0}, {78, 29, 12, 0, 0, 0});
+    expectRow<Rows16u1>({5, 6, 3}, 28, 0, {301, 83, 65}, {79, 36});
+    expectRow<Rows16s3>({2, -3, 100}, 6, 1, std::vector<int>(10, 5), {82, 83, 83, 83, 83, 82, 82, 82, 82, 82});
+    expectRow<Rows16s3>({-1000, 1001, 11, -11}, 3, 1, std::vector<int>(12, 32767),
+                        {10923, 10922, 10922, 10922, 10922, 10922, 10922, 10922, 10922, 10923, 10923, 10923});
+    expectRow<LowRows1>({1, 1, 1}, 2, 1, std::vector<int>(8, 20000),
+                        {30000, -2768, -2768, -2768, -2768, -2768, -2768, 30000});
+    const int before = std::fegetround();
+    std::fesetround(FE_TOWARDZERO);
+    expectRow<Rows8u1>({0, 7, 0}, 4, 1, std::vector<int>(20, 1), std::vector<int>(20, 1));
+    std::fesetround(before);
+}
+
+// The largest pixels under the largest taps.
+template<class P>
+static void expectWhite(int taps, int width)
+{
+    SCOPED_TRACE(testing::Message() << taps << " taps, width " << width);
+    expectRow<P>(std::vector<int16_t>(taps, 32767), 1, taps / 2,
+                 std::vector<int>(width, std::numeric_limits<typename P::Src>::max()), std::vector<int>(width, 32767));
+}
+
+TEST(Pipeline, SaturatesSumsBeyond32Bits)
+{
+    for (const int width : {16, 40, 300})
+        for (const int taps : {3, 5, 6}) expectWhite<Rows16s1>(taps, width);
+    for (const int width : {200, 512, 700}) {
+        expectWhite<Rows8u1>(300, width);
+        expectWhite<Rows8u3>(300, width);
+    }
+    expectWhite<Rows8u1>(5000, 600);
+}
+
+// A result may take the place of the top row of its window, which no later window needs.
+template<class P>
+static void checkInPlace()
+{
+    Random random(5);
+    for (const int taps : {2, 3, 5})
+        for (int width = 1; width <= 40; ++width) {
+            SCOPED_TRACE(testing::Message() << taps << " taps, width " << width);
+            const Weights<P> weights(taps, random);
+            const TestImage<typename P::Src> image(width, 4), below(width, taps - 1), result(width, 4);
+            weights.fill(image, random);
+            weights.fill(below, random);
+            auto rows = rowsOf(image);
+            for (const auto* row : rowsOf(below)) rows.push_back(row);
+            ASSERT_EQ(filterColumns<P>(rows, result, weights.taps, weights.divisor), 0);
+            ASSERT_EQ(filterColumns<P>(rows, image, weights.taps, weights.divisor), 0);
+            ASSERT_TRUE(samePixels(image, result));
+        }
+}
+
+TEST(Pipeline, ColumnsWorkInPlaceOfTheirTopRow)
+{
+    checkInPlace<Columns16s1>();
+    checkInPlace<Columns16u1>();
+    checkInPlace<Columns32f1>();
+    checkInPlace<LowColumns1>();
+}
+
+// Every argument is wrong at first. Each step gives the status of the call, then mends what was refused.
+using Steps = std::vector<std::pair<QorResult, std::function<void()>>>;
+
+static void expectStatuses(const Steps& steps, const std::function<QorResult()>& call)
+{
+    for (size_t i = 0; i < steps.size(); ++i) {
+        EXPECT_EQ(call(), steps[i].first) << "step " << i;
+        steps[i].second();
+    }
+    EXPECT_EQ(call(), qorResultOk);
+}
+
+template<class P>
+static void checkRows(bool borderFirst)
+{
+    typename P::Src pixels[12] = {}, value[3] = {}, *src = nullptr, *borderValue = nullptr;
+    typename P::Dst results[6], *rows[2] = {results, nullptr}, **dst = nullptr;
+    typename P::Tap taps[1] = {1}, *kernel = nullptr;
+    uint8_t memory[1024], *buffer = nullptr;
+    QoriRegionSize size{0, 0};
+    int step = 11, kernelSize = 0, anchor = 1, divisor = 0;
+    QoriBorderWord border = 2;
+
+    Steps steps{
+        {qorResultNullPointer, [&] { src = pixels; }},      {qorResultNullPointer, [&] { dst = rows; }},
+        {qorResultNullPointer, [&] { kernel = taps; }},     {qorResultNullPointer, [&] { buffer = memory; }},
+        {qorResultBadSize, [&] { size.height = 2; }},       {qorResultBadSize, [&] { size.width = 2; }},
+        {qorResultNullPointer, [&] { rows[1] = results; }}, {qorResultNullPointer, [&] { borderValue = value; }},
+        {qorResultBadSize, [&] { kernelSize = 1; }},        {qorResultAnchorOutside, [&] { anchor = 0; }},
+        {qorResultStepTooSmall, [&] { step = 13; }},        {qorResultStepMisaligned, [&] { step = 12; }},
+        {qorResultBadArgument, [&] { divisor = 1; }},       {qorResultBorderUnsupported, [&] { border = 1; }}};
+    if (borderFirst) std::swap(steps[12], steps[13]);
+    auto call = [&] {
+        return P::filter(src, step, dst, size, kernel, kernelSize, anchor, border, borderValue, divisor, buffer);
+    };
+    expectStatuses(steps, call);
+
+    for (const QoriBorderWord word : {0xF0, 0xF6, 0x41, 0x83}) EXPECT_EQ((border = word, call()), qorResultOk);
+    for (const QoriBorderWord word : {0xF2, 0xF4, 0x70, 0x101})
+        EXPECT_EQ((border = word, call()), qorResultBorderUnsupported);
+}
+
+TEST(Pipeline, RefusesArgumentsInOrder)
+{
+    checkRows<Rows16u3>(false);
+    checkRows<Rows16s3>(true);
+
+    uint16_t pixels[4] = {}, result[4], *dst = nullptr, taps[2] = {1, 1}, *kernel = nullptr;
+    const uint16_t *rows[3] = {nullptr, pixels, nullptr}, **src = nullptr;
+    uint8_t memory[1024], *buffer = nullptr;
+    QoriRegionSize size{0, 0};
+    int step = 3, kernelSize = 0, divisor = 0;
+    const Steps steps{
+        {qorResultNullPointer, [&] { src = rows; }},      {qorResultNullPointer, [&] { dst = result; }},
+        {qorResultNullPointer, [&] { kernel = taps; }},   {qorResultBadSize, [&] { size.height = 2; }},
+        {qorResultBadSize, [&] { size.width = 2; }},      {qorResultNullPointer, [&] { rows[0] = pixels; }},
+        {qorResultBadSize, [&] { kernelSize = 2; }},      {qorResultNullPointer, [&] { rows[2] = pixels; }},
+        {qorResultStepTooSmall, [&] { step = 5; }},       {qorResultStepMisaligned, [&] { step = 4; }},
+        {qorResultNullPointer, [&] { buffer = memory; }}, {qorResultBadArgument, [&] { divisor = -1; }}};
+    expectStatuses(steps, [&] {
+        return qoriFilterColumnPipeline_16u_C1R(src, dst, step, size, kernel, kernelSize, divisor, buffer);
+    });
+}
+
+// The buffer of a region 5 pixels wide and four taps.
+template<class P>
+static void expectSize(int expected)
+{
+    int size = 0;
+    EXPECT_EQ(P::bufferSize({5, 1}, 4, &size), qorResultOk);
+    EXPECT_EQ(size, expected);
+}
+
+TEST(Pipeline, ReportsBufferSizes)
+{
+    expectSize<Rows8u1>(234);
+    expectSize<Rows8u3>(384);
+    expectSize<Rows16s1>(304);
+    expectSize<Rows16s3>(256);
+    expectSize<Rows16u1>(352);
+    expectSize<Rows16u3>(608);
+    expectSize<Rows32f1>(480);
+    expectSize<Rows32f3>(1248);
+    expectSize<LowRows1>(192);
+    expectSize<LowRows3>(928);
+    expectSize<Columns16s1>(160);
+    expectSize<Columns16s3>(352);
+    expectSize<Columns8u1>(160);
+    expectSize<Columns8u3>(352);
+    expectSize<Columns8s1>(160);
+    expectSize<Columns8s3>(352);
+    expectSize<Columns16u1>(256);
+    expectSize<Columns16u3>(320);
+    expectSize<Columns32f1>(160);
+    expectSize<Columns32f3>(160);
+    expectSize<LowColumns1>(160);
+    expectSize<LowColumns3>(352);
+
+    int size = 7;
+    EXPECT_EQ(Rows32f1::bufferSize({0, 1}, 1, nullptr), qorResultNullPointer);
+    EXPECT_EQ(Rows32f1::bufferSize({1, 0}, 1, &size), qorResultBadSize);
+    EXPECT_EQ(Rows32f1::bufferSize({1, 1}, 0, &size), qorResultBadSize);
+    EXPECT_EQ(Rows32f1::bufferSize({1, 1}, INT32_MAX, &size), qorResultSizeOver32Bit);
+    EXPECT_EQ(size, 7);
 }
