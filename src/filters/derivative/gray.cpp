@@ -1,0 +1,79 @@
+// Three colour channels of a gradient become one, by a norm of the three values.
+
+#include "frame/entry.h"
+#include "frame/image.h"
+#include "qorcv/derivative.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace qor {
+
+// A NaN in the first channel stays; one in the others is passed over.
+template<class T>
+T largest(T c0, T c1, T c2)
+{
+    if constexpr (std::is_floating_point_v<T>) {
+        const float a0 = std::abs(c0), a1 = std::abs(c1), a2 = std::abs(c2), m = a1 > a0 ? a1 : a0;
+        return a2 > m ? a2 : m;
+    } else {
+        return std::max(std::max(c0, c1), c2);
+    }
+}
+
+// The mean of whole numbers, by a factor just below a third; the sum of floats.
+template<class T>
+T sum(T c0, T c1, T c2)
+{
+    if constexpr (std::is_floating_point_v<T>) return std::abs(c0) + std::abs(c1) + std::abs(c2);
+    else if constexpr (sizeof(T) == 1) return T(((c0 + c1 + c2) * 1365 + 2048) >> 12);
+    else return T(((c0 + c1 + c2) * 5461 + 8192) >> 14);
+}
+
+template<class T>
+T rootOfMeanSquare(T c0, T c1, T c2)
+{
+    if constexpr (std::is_floating_point_v<T>) {
+        return std::sqrt(std::fma(c2, c2, std::fma(c0, c0, c1 * c1)) / 3);
+    } else {
+        using Exact = std::conditional_t<sizeof(T) == 1, int, double>; // squares of 16-bit values need 34 bits
+        const Exact e0 = c0, e1 = c1, e2 = c2;
+        const float root = std::sqrt(float(e0 * e0 + e1 * e1 + e2 * e2) / 3), up = root + 0.5f;
+        const int n = int(up);
+        return T(n - (n & int(float(n) == up))); // halves go to the even neighbour
+    }
+}
+
+template<class T, T norm(T, T, T)>
+void gray(const Image<const T>& src, const Image<T>& dst)
+{
+    for (ptrdiff_t y = 0; y < dst.height; ++y) {
+        const T* p = src.row(y);
+        T* out = dst.row(y);
+        for (ptrdiff_t x = 0; x < dst.width; ++x) out[x] = norm(p[3 * x], p[3 * x + 1], p[3 * x + 2]);
+    }
+}
+
+template<class T>
+QorResult gradientToGray(const T* src, int srcStep, T* dst, int dstStep, QoriRegionSize roi, QoriNormCode norm)
+{
+    if (!src || !dst) return qorResultNullPointer;
+    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
+    if (srcStep < rowBytes<T>(roi.width, 3) || dstStep < rowBytes<T>(roi.width, 1)) return qorResultStepTooSmall;
+    if (srcStep % sizeof(T) || dstStep % sizeof(T)) return qorResultStepMisaligned;
+
+    const Image<const T> from{src, srcStep, roi.width, roi.height, 3};
+    const Image<T> to{dst, dstStep, roi.width, roi.height};
+    switch (norm) {
+    case qoriNormInf: gray<T, largest>(from, to); return qorResultOk;
+    case qoriNormL1: gray<T, sum>(from, to); return qorResultOk;
+    case qoriNormL2: gray<T, rootOfMeanSquare>(from, to); return qorResultOk;
+    }
+    return qorResultBadArgument;
+}
+
+} // namespace qor
+
+ENTRY(qoriGradientColorToGray_8u_C3C1R, qor::gradientToGray<uint8_t>)
+ENTRY(qoriGradientColorToGray_16u_C3C1R, qor::gradientToGray<uint16_t>)
+ENTRY(qoriGradientColorToGray_32f_C3C1R, qor::gradientToGray<float>)
