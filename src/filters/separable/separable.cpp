@@ -2,7 +2,7 @@
 //
 // Each source row is filtered along itself into a ring of floats, from which the output rows are formed. A float sum
 // depends on the order of its additions, and here this order depends on the pixel type, the channels, the number of
-// taps and the place in the row. `filterRow` and `filterColumns` are the tables of the orders.
+// taps and the place in the row. `rowSums` and `filterColumns` are the tables of the orders.
 
 #include "qorcv/separable.h"
 
@@ -91,20 +91,31 @@ auto inPairs(ptrdiff_t n, const Taps& k, X x)
     return sum;
 }
 
-inline bool isOdd(One at) { return at.x & 1; }
-inline Choice<Order::woven> isOdd(SixteenFrom at)
+// Three terms around the place in the row that x is for. Two neighbouring products are added as integers: those of the
+// pair that starts at an even place of the row.
+template<int N, class Where>
+float withEvenPair(const ExactTaps<N>& k, Samples<One, Where> x)
 {
-    const __m256 odd = _mm256_castsi256_ps(_mm256_set1_epi64x(at.x & 1 ? 0xFFFFFFFF : -0x100000000));
-    return {odd, odd};
+    const int pairEnd = x.at.x % 2 ? 2 : 1;
+    return exactSum(0, pairEnd, k, x) + exactSum(pairEnd, 3, k, x);
 }
-
-// Three terms whose middle one lies in the row where `at` says. The pair of products that starts at an even place of
-// the row is added as integers.
-template<class Taps, class X>
-auto withEvenPair(const Taps& k, X x)
+template<int N, class Where>
+Woven withEvenPair(const ExactTaps<N>& k, Samples<SixteenFrom, Where> x)
 {
-    return choose(isOdd(x.at), exactSum(0, 2, k, x) + exactSum(2, 3, k, x),
-                  exactSum(0, 1, k, x) + exactSum(1, 3, k, x));
+    if (!k.narrow) [[unlikely]] {
+        float sums[16];
+        for (int i = 0; i < 16; ++i) sums[i] = withEvenPair(k, Samples{One{x.at.x + i}, x.where});
+        return woven(sixteen(sums));
+    }
+    auto words = [&](ptrdiff_t i) { return sixteenWords(x.where(i) + x.at.x); };
+    auto sum = [](__m256i a, __m256i b, int taps) {
+        const __m256i both = _mm256_set1_epi32(taps);
+        return Woven(_mm256_cvtepi32_ps(_mm256_madd_epi16(_mm256_unpacklo_epi16(a, b), both)),
+                     _mm256_cvtepi32_ps(_mm256_madd_epi16(_mm256_unpackhi_epi16(a, b), both)));
+    };
+    const __m256i odd = _mm256_set1_epi32(x.at.x % 2 ? 0xFFFF : 0xFFFF0000), middle = words(1);
+    return sum(words(0), _mm256_and_si256(odd, middle), k.pair(0))
+           + sum(_mm256_andnot_si256(odd, middle), words(2), k.pair(1));
 }
 
 // The kernels of 8u and 16s images are 16-bit integers with a divisor, those of the others floats.
@@ -113,20 +124,55 @@ constexpr bool wholeTaps = std::is_same_v<T, uint8_t> || std::is_same_v<T, int16
 template<class T>
 using TapOf = std::conditional_t<wholeTaps<T>, int16_t, float>;
 
-template<int length>
-constexpr bool isShort = length == 3 || length == 5;
+// The start of the caller's spec; the taps lie behind it. The pointers to taps of the other kind are null.
+struct Spec
+{
+    enum Kind : uint32_t { taps16s, taps32f } tapsKind;
+    int32_t kernelWidth, kernelHeight, divisor, reserved;
+    const int16_t* rowTaps16s;
+    const float* rowTaps32f;
+    const int16_t* columnTaps16s;
+    const float* columnTaps32f;
+    int32_t channels;
+
+    float factor() const { return 1.0f / float(divisor); }
+};
+
+// Integer taps as floats, times a factor.
+const float* floats(Workspace& memory, const int16_t* taps, ptrdiff_t count, float factor)
+{
+    float* const result = memory.take<float>(count);
+    std::transform(taps, taps + count, result, [=](int16_t tap) { return tap * factor; });
+    return result;
+}
 
 template<class T>
 struct RowKernel
 {
     ptrdiff_t count;
     const TapOf<T>* taps;
-    bool narrow;                  // no sum of products that is formed in integers leaves 32 bits
     const float *plain, *divided; // the taps as floats
     float factor;                 // 1 / divisor
+    bool narrow;                  // the products that are added as integers fit into 32 bits
+
+    RowKernel(const Spec& spec, Workspace& memory) : count(spec.kernelWidth), factor(spec.factor())
+    {
+        if constexpr (wholeTaps<T>) {
+            taps = spec.rowTaps16s;
+            plain = floats(memory, taps, count, 1);
+            divided = floats(memory, taps, count, factor);
+            narrow = exactTaps<T, 0>(taps, count).narrow;
+            if constexpr (sizeof(T) == 2) { // pairs of products
+                narrow = true;
+                for (ptrdiff_t i = 1; i < count; ++i) narrow &= exactTaps<T, 0>(taps + i - 1, 2).narrow;
+            }
+        } else {
+            plain = divided = taps = spec.rowTaps32f;
+        }
+    }
 };
 
-// Pixels that are summed in one way: those from the end of the stretch before on.
+// Pixels of a row that are summed in one way: those from the end of the stretch before on.
 template<class Sum>
 struct Stretch
 {
@@ -136,8 +182,11 @@ struct Stretch
 template<class Sum>
 Stretch(ptrdiff_t, Sum) -> Stretch<Sum>;
 
-// How the pixels of a row are summed, as a tuple of stretches. Those whose windows lie in the row are its inside, and
-// the first of them often take another order than the rest.
+template<int length>
+constexpr bool isShort = length == 3 || length == 5;
+
+// How the pixels of a row are summed, as a tuple of stretches. N is the number of taps, or 0 for any. The pixels whose
+// windows lie in the row are its inside; the first of them often take another order than all others.
 template<class S, int channels, int N>
 auto rowSums(const RowKernel<S>& kernel, ptrdiff_t width)
 {
@@ -145,46 +194,44 @@ auto rowSums(const RowKernel<S>& kernel, ptrdiff_t width)
     const ptrdiff_t eights = std::max<ptrdiff_t>(0, inside - 1) / 8 * 8, sixteens = inside / 16 * 16;
     const auto k = held<N>(kernel.plain), t = held<N>(kernel.divided);
     const float f = kernel.factor;
-    auto divided = [=](auto sum) { return f * sum; };
 
-    auto all = [=](const auto& sum) { return std::tuple(Stretch{width, sum}); };
-    auto first = [=](ptrdiff_t pixels, const auto& sum, const auto& others) {
-        return std::tuple(Stretch{begin, others}, Stretch{begin + pixels, sum}, Stretch{width, others});
+    auto everywhere = [=](const auto& sum) { return std::tuple(Stretch{width, sum}); };
+    auto innerFirst = [=](ptrdiff_t pixels, const auto& inner, const auto& others) {
+        return std::tuple(Stretch{begin, others}, Stretch{begin + pixels, inner}, Stretch{width, others});
     };
 
     if constexpr (std::is_same_v<S, uint8_t>) {
-        auto exact = [=, taps = ExactTaps<N>{held<N>(kernel.taps), kernel.narrow}](auto x) {
-            return divided(exactSum(0, n, taps, x));
-        };
-        auto others = [=](auto x) {
+        const ExactTaps<N> taps{held<N>(kernel.taps), kernel.narrow};
+        auto exact = [=](auto x) { return f * exactSum(0, n, taps, x); };
+        auto inner = [=](auto x) {
             if constexpr (isShort<N>) return inTurn(n, t, x);
             else if constexpr (channels == 3) return inThrees(n, t, x);
             else return inThreesFromMiddle(n, t, x, x.at.x - begin * channels);
         };
-        if constexpr (channels == 1) return all(exact);
-        else return first(eights, others, exact);
+        if constexpr (channels == 1) return everywhere(exact);
+        else return innerFirst(eights, inner, exact);
     } else if constexpr (std::is_same_v<S, int16_t> && channels == 1) {
         const ExactTaps<N> taps{held<N>(kernel.taps), kernel.narrow};
-        auto pairs = [=](auto x) { return divided(inPairs(n, taps, x)); };
+        auto pairs = [=](auto x) { return f * inPairs(n, taps, x); };
         if constexpr (N == 3) {
-            auto pair = [=](auto x) { return divided(withEvenPair(taps, x)); };
-            auto second = [=](auto x) { return divided(fromSecond(n, k, x)); };
+            auto evenPair = [=](auto x) { return f * withEvenPair(taps, x); };
+            auto second = [=](auto x) { return f * fromSecond(n, k, x); };
             auto others = [=](auto x) { return fma(f, fused<2, 1>(k, x), k[0] * (f * x(0))); };
-            const ptrdiff_t pairsEnd = begin + (width > 16 ? inside : 0);
-            return std::tuple(Stretch{begin, others}, Stretch{pairsEnd, pair},
-                              Stretch{std::max(pairsEnd, begin + inside / 4 * 4), second}, Stretch{width, others});
+            const bool isWide = width > 16;
+            return std::tuple(Stretch{begin, others}, Stretch{begin + (isWide ? inside : 0), evenPair},
+                              Stretch{begin + (isWide ? inside : inside / 4 * 4), second}, Stretch{width, others});
         } else if constexpr (N == 5) {
-            auto rest = [=](auto x) { return divided(fma(k[4], x(4), fused<2, 1>(k, x) + fused<3, 0>(k, x))); };
+            auto rest = [=](auto x) { return f * fma(k[4], x(4), fused<2, 1>(k, x) + fused<3, 0>(k, x)); };
             auto ends = [=](auto x) {
-                return divided(fma(k[4], x(4), (k[0] * x(0) + k[2] * x(2)) + (k[1] * x(1) + k[3] * x(3))));
+                return f * fma(k[4], x(4), (k[0] * x(0) + k[2] * x(2)) + (k[1] * x(1) + k[3] * x(3)));
             };
             return std::tuple(Stretch{begin, ends}, Stretch{begin + sixteens, pairs}, Stretch{begin + inside, rest},
                               Stretch{width, ends});
         } else {
-            auto two = [=](auto x) { return divided(inLanes<8, true, true>(n, k, x)); };
-            auto others = [=](auto x) { return divided(inLanes<16, true, false>(n, k, x)); };
+            auto rest = [=](auto x) { return f * inLanes<8, true, true>(n, k, x); };
+            auto others = [=](auto x) { return f * inLanes<16, true, false>(n, k, x); };
             return std::tuple(Stretch{begin, others}, Stretch{begin + sixteens, pairs},
-                              Stretch{begin + inside / 2 * 2, two}, Stretch{width, others});
+                              Stretch{begin + inside / 2 * 2, rest}, Stretch{width, others});
         }
     } else if constexpr (channels == 1) {
         auto inner = [=](auto x) {
@@ -195,11 +242,11 @@ auto rowSums(const RowKernel<S>& kernel, ptrdiff_t width)
             if constexpr (isShort<N>) return fromSecond(n, k, x);
             else return inLanes<16, true, false>(n, k, x);
         };
-        if constexpr (N == 3) return all(others);
-        else return first(eights, inner, others);
+        if constexpr (N == 3) return everywhere(others);
+        else return innerFirst(eights, inner, others);
     } else if constexpr (channels == 4) {
-        return all([=](auto x) {
-            if constexpr (wholeTaps<S>) return divided(inLanes<8, false, false>(n, k, x));
+        return everywhere([=](auto x) {
+            if constexpr (wholeTaps<S>) return f * inLanes<8, false, false>(n, k, x);
             else return inLanes<8, true, true>(n, k, x);
         });
     } else {
@@ -209,12 +256,12 @@ auto rowSums(const RowKernel<S>& kernel, ptrdiff_t width)
             else return inThrees(n, t, x);
         };
         auto others = [=](auto x) {
-            if constexpr (isShort<N>) return divided(fromSecond(n, k, x));
+            if constexpr (isShort<N>) return f * fromSecond(n, k, x);
             else if constexpr (std::is_same_v<S, float>) return inBlocks(n, k, x);
-            else return divided(inLanes<8, true, true>(n, k, x));
+            else return f * inLanes<8, true, true>(n, k, x);
         };
-        if constexpr (isShort<N> && std::is_same_v<S, float>) return all(others);
-        else return first(eights + four, inner, others);
+        if constexpr (isShort<N> && std::is_same_v<S, float>) return everywhere(others);
+        else return innerFirst(eights + four, inner, others);
     }
 }
 
@@ -224,30 +271,57 @@ void filterRow(const WindowRows<S>& rows, const std::tuple<Stretch<Sums>...>& su
 {
     sumRow(rows, y, out, [&](auto run) {
         ptrdiff_t done = 0;
-        auto runStretch = [&](const auto& stretch) {
-            const ptrdiff_t channels = rows.image.channels, from = std::exchange(done, stretch.end);
-            if (from < stretch.end) run(from * channels, stretch.end * channels, stretch.sum);
+        auto runNext = [&](const auto& stretch) {
+            const ptrdiff_t end = stretch.end * rows.image.channels;
+            run(std::exchange(done, end), end, stretch.sum);
         };
-        std::apply([&](const auto&... stretches) { (runStretch(stretches), ...); }, sums);
+        std::apply([&](const auto&... stretches) { (runNext(stretches), ...); }, sums);
     });
 }
 
-template<class T>
-struct ColumnKernel
+// The sum of the row taps, which makes a constant row from its pixel.
+template<class T, int channels>
+float tapSum(const RowKernel<T>& kernel)
 {
-    ptrdiff_t count;
-    const TapOf<T>* taps;
-    float factor;         // 1 / divisor
-    const float* divided; // the taps as floats, as many of them as the buffer has room for
-    ptrdiff_t room;
-};
+    const ptrdiff_t n = kernel.count;
+    const auto k = kernel.taps;
+    auto one = [](ptrdiff_t) { return 1.0f; };
+    if constexpr (wholeTaps<T>) {
+        return float(std::accumulate(k, k + n, int64_t(0)));
+    } else if constexpr (channels == 1) {
+        return inLanes<16, true, false>(n, k, one);
+    } else {
+        ptrdiff_t i = 0;
+        const float sum = addBlocks<16, float>(0, i, n, [=](float s, ptrdiff_t j) { return s + (k[j + 8] + k[j]); });
+        return addRounded(sum, i, n, k, one);
+    }
+}
 
-// Taps that are divided when they are needed.
+// Integer taps that are divided when they are needed.
 struct DividedTaps
 {
     const int16_t* taps;
     float factor;
     float operator[](ptrdiff_t i) const { return taps[i] * factor; }
+};
+
+template<class T>
+struct ColumnKernel
+{
+    ptrdiff_t count, kept;
+    const float* taps; // the first `kept` of them, divided
+    DividedTaps all;
+
+    ColumnKernel(const Spec& spec, Workspace& memory) : count(spec.kernelHeight), kept(count)
+    {
+        if constexpr (wholeTaps<T>) {
+            if (spec.kernelWidth == 1) kept = std::min<ptrdiff_t>(count, 48); // the buffer has no room for more
+            all = {spec.columnTaps16s, spec.factor()};
+            taps = floats(memory, all.taps, kept, all.factor);
+        } else {
+            taps = spec.columnTaps32f;
+        }
+    }
 };
 
 // Forms an output row from those in the window.
@@ -256,47 +330,17 @@ void filterColumns(const Output& output, const ColumnKernel<D>& kernel, const fl
                    ptrdiff_t values)
 {
     const ptrdiff_t n = N > 0 ? N : kernel.count;
-    output.compute(out, 0, values, [=, k = held<N>(kernel.divided), where = downColumns<N>(window)](auto at) {
+    const auto k = held<N>(kernel.taps);
+    output.compute(out, 0, values, [=, where = downColumns<N>(window), kept = kernel.kept, all = kernel.all](auto at) {
         const Samples x{at, where};
-        if constexpr (isShort<N>) return std::is_same_v<D, float> ? fromSecond(n, k, x) : inTurn(n, k, x);
-        else if constexpr (wholeTaps<D> && N > 0) return inTurn(n, k, x);
-        else if constexpr (wholeTaps<D>)
-            return addFused(inTurn(kernel.room, k, x), kernel.room, n, DividedTaps{kernel.taps, kernel.factor}, x);
+        if constexpr (wholeTaps<D> && N == 0) return addFused(inTurn(kept, k, x), kept, n, all, x);
+        else if constexpr (isShort<N> && std::is_same_v<D, float>) return fromSecond(n, k, x);
+        else if constexpr (isShort<N> || wholeTaps<D>) return inTurn(n, k, x);
         else return addRounded(k[0] * x(0), 1, n, k, x);
     });
 }
 
-// The start of the caller's spec; the taps lie behind it. The pointers to taps of the other kind are null.
-struct Spec
-{
-    uint32_t tapsKind;
-    int32_t kernelWidth, kernelHeight, divisor, reserved;
-    const int16_t* rowTaps16s;
-    const float* rowTaps32f;
-    const int16_t* columnTaps16s;
-    const float* columnTaps32f;
-    int32_t channels;
-};
-enum TapsKind : uint32_t { taps16s, taps32f };
-
-// The sum of the row taps, which makes a constant row from its pixel.
-template<class T, int channels>
-float tapSum(const RowKernel<T>& kernel)
-{
-    const ptrdiff_t n = kernel.count;
-    if constexpr (wholeTaps<T>) {
-        return float(std::accumulate(kernel.taps, kernel.taps + n, int64_t(0)));
-    } else {
-        const float* k = kernel.taps;
-        auto one = [](ptrdiff_t) { return 1.0f; };
-        if constexpr (channels == 1) return inLanes<16, true, false>(n, k, one);
-        ptrdiff_t i = 0;
-        const float sum = addBlocks<16, float>(0, i, n, [=](float s, ptrdiff_t j) { return s + (k[j + 8] + k[j]); });
-        return addRounded(sum, i, n, k, one);
-    }
-}
-
-// Calls work(n) with a length that is known when compiling, or 0 for the longer and the rarer ones.
+// Calls work(n) with a usual number of taps, which are then kept in registers, or with 0.
 template<class Work>
 auto withLength(ptrdiff_t length, const Work& work)
 {
@@ -313,53 +357,35 @@ template<class S, class D, int channels>
 void filter(const Image<const S>& src, const Image<D>& dst, const Border& border, const S* value, const Spec& spec,
             uint8_t* buffer)
 {
-    const ptrdiff_t kw = spec.kernelWidth, kh = spec.kernelHeight, values = dst.values();
-    const float factor = 1.0f / float(spec.divisor);
+    const ptrdiff_t kh = spec.kernelHeight, values = dst.values();
     Workspace memory(buffer);
-    const float** window = memory.take<const float*>(kh);
+    const float** const window = memory.take<const float*>(kh);
     const Ring<float> ring{memory.take<float>(kh * values, 32), values, kh, window};
+    const RowKernel<S> row(spec, memory);
+    const ColumnKernel<D> column(spec, memory);
 
-    RowKernel<S> row;
-    ColumnKernel<D> column;
-    if constexpr (wholeTaps<S>) {
-        auto floats = [&](const int16_t* taps, ptrdiff_t n, float factor) {
-            return std::transform(taps, taps + n, memory.take<float>(n), [=](int16_t tap) { return tap * factor; }) - n;
-        };
-        const int16_t *across = spec.rowTaps16s, *down = spec.columnTaps16s;
-        bool narrow = true;
-        if constexpr (sizeof(S) == 1) narrow = exactTaps<S, 0>(across, kw).narrow;
-        else
-            for (ptrdiff_t i = 1; i < kw; ++i) narrow &= exactTaps<S, 0>(across + i - 1, 2).narrow;
-        const ptrdiff_t room = kw > 1 ? kh : std::min<ptrdiff_t>(kh, 48);
-        row = {kw, across, narrow, floats(across, kw, 1), floats(across, kw, factor), factor};
-        column = {kh, down, factor, floats(down, room, factor), room};
-    } else {
-        row = {kw, spec.rowTaps32f, false, spec.rowTaps32f, spec.rowTaps32f, 1};
-        column = {kh, spec.columnTaps32f, 1, spec.columnTaps32f, kh};
-    }
-
-    const ptrdiff_t before = (kw - 1) / 2, after = kw - 1 - before;
-    Ends ends = border.columns, rowEnds = border.rows;
-    ends.low = std::min(ends.low, before);
-    ends.high = std::min(ends.high, after);
-    rowEnds.mirrorInside = true;
-    const WindowRows<S> rows{src, ends, value, before, after, memory.take<S>(3 * (kw - 1) * channels)};
+    const ptrdiff_t before = (row.count - 1) / 2, after = row.count - 1 - before;
+    Ends rowEnds = border.columns, columnEnds = border.rows;
+    rowEnds.low = std::min(rowEnds.low, before); // no window reaches further
+    rowEnds.high = std::min(rowEnds.high, after);
+    columnEnds.mirrorInside = true;
+    const WindowRows<S> rows{src, rowEnds, value, before, after, memory.take<S>(3 * (before + after) * channels)};
 
     float constant[channels];
     const float sum = tapSum<S, channels>(row);
     for (int c = 0; c < channels; ++c) constant[c] = value[c] * sum / float(spec.divisor);
 
     const Output output(dst);
-    const auto down = withLength(kh, [](auto n) { return filterColumns<D, n>; });
-    withLength(kw, [&](auto n) {
+    const auto writeRow = withLength(kh, [](auto n) { return filterColumns<D, n>; });
+    withLength(row.count, [&](auto n) {
         const auto sums = rowSums<S, channels, n>(row, dst.width);
         filterRows(
-            ring, dst.height, (kh - 1) / 2, rowEnds,
+            ring, dst.height, (kh - 1) / 2, columnEnds,
             [&](ptrdiff_t y, float* out) {
                 if (y == madeUp) copyPixels<float>(out, nullptr, 0, dst.width, 0, channels, {Edge::constant}, constant);
                 else filterRow(rows, sums, y, out);
             },
-            [&](ptrdiff_t y, const float* const* window) { down(output, column, window, dst.row(y), values); });
+            [&](ptrdiff_t y, const float* const* rows) { writeRow(output, column, rows, dst.row(y), values); });
     });
 }
 
@@ -392,7 +418,7 @@ QorResult run(const S* src, int64_t srcStep, D* dst, int64_t dstStep, QoriRegion
     if (!Border::accepts(border)) return qorResultBorderUnsupported;
     Spec header;
     std::memcpy(&header, spec, sizeof header);
-    if (header.tapsKind != (wholeTaps<S> ? taps16s : taps32f)) return qorResultSpecMismatch;
+    if (header.tapsKind != (wholeTaps<S> ? Spec::taps16s : Spec::taps32f)) return qorResultSpecMismatch;
 
     const Image<const S> from{src, srcStep, roi.width, roi.height, channels};
     const Image<D> to{dst, dstStep, roi.width, roi.height, channels};
@@ -466,11 +492,11 @@ QorResult init(const Tap* row, const Tap* column, QoriRegionSize kernel, int32_t
     header.reserved = reserved;
     header.channels = channels;
     if constexpr (std::is_same_v<Tap, float>) {
-        header.tapsKind = taps32f;
+        header.tapsKind = Spec::taps32f;
         header.rowTaps32f = taps;
         header.columnTaps32f = taps + kw;
     } else {
-        header.tapsKind = taps16s;
+        header.tapsKind = Spec::taps16s;
         header.rowTaps16s = taps;
         header.columnTaps16s = taps + kw;
     }
