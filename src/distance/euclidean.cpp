@@ -13,8 +13,6 @@
 namespace qor {
 namespace {
 
-constexpr float farthest = std::numeric_limits<float>::max();
-
 QorResult euclideanBufferSize(QoriRegionSize roi, int32_t* size)
 {
     if (!size) return qorResultNullPointer;
@@ -42,7 +40,7 @@ public:
         counts = space.take<uint32_t>(width);
         squares = space.take<float>(width + 2 * margin) + margin;
         std::fill_n(counts, width, none);
-        std::fill_n(squares - margin, width + 2 * margin, farthest);
+        std::fill_n(squares - margin, width + 2 * margin, farthest<float>);
     }
 
     // On the way up the rows get the distance to the nearest zero at or below them, as the bits of an integer.
@@ -60,7 +58,7 @@ public:
         for (ptrdiff_t x = 0; x < width; ++x) {
             counts[x] = std::min(counts[x] + 1, std::bit_cast<uint32_t>(row[x]));
             const float distance = float(int32_t(counts[x]));
-            squares[x] = counts[x] < none ? distance * distance : farthest;
+            squares[x] = counts[x] < none ? distance * distance : farthest<float>;
         }
         if (!search(row)) followEnvelope(row);
     }
@@ -100,7 +98,7 @@ private:
             }
             if (next.first < width) *end++ = next;
         }
-        if (end == envelope) std::fill_n(row, width, std::sqrt(farthest));
+        if (end == envelope) std::fill_n(row, width, std::sqrt(farthest<float>));
         for (const Parabola* p = envelope; p < end; ++p) {
             const ptrdiff_t to = p + 1 < end ? p[1].first : width;
             const double column = p->column, height = double(p->height);

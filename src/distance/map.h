@@ -7,6 +7,10 @@
 
 namespace qor {
 
+// Stands for every distance that the map can't hold, and for pixels that nothing has reached yet.
+template<class T>
+constexpr T farthest = std::numeric_limits<T>::max();
+
 // The checks that every map begins with. `other` is what the call needs besides the images.
 template<class T>
 QorResult checkMap(const uint8_t* src, int32_t srcStep, const T* dst, int32_t dstStep, QoriRegionSize roi,

@@ -15,7 +15,6 @@
 namespace qor {
 namespace {
 
-constexpr float unreached = std::numeric_limits<float>::max();
 constexpr float withoutOutside = 999999; // the top left pixel, where no pixel is outside
 constexpr float ring = -1e-10f;
 
@@ -38,7 +37,7 @@ __m256 next(__m256 a, __m256 b)
 }
 
 // What a neighbour counts that isn't there.
-__m256 missing(__m256 pixel) { return _mm256_and_ps(_mm256_cmp_ps(pixel, all(0), _CMP_GT_OQ), all(unreached)); }
+__m256 missing(__m256 pixel) { return _mm256_and_ps(_mm256_cmp_ps(pixel, all(0), _CMP_GT_OQ), all(farthest<float>)); }
 
 // Pixels outside stay 0.
 struct Inside
@@ -55,7 +54,7 @@ struct InsideAndBand
     {
         const __m256 zero = all(0), isInside = _mm256_cmp_ps(pixel, zero, _CMP_GT_OQ);
         auto distance = [&](__m256 v) {
-            const __m256 outward = choose(_mm256_cmp_ps(v, zero, _CMP_LT_OQ), zero - v, all(unreached));
+            const __m256 outward = choose(_mm256_cmp_ps(v, zero, _CMP_LT_OQ), zero - v, all(farthest<float>));
             return choose(isInside, _mm256_max_ps(v, zero), outward);
         };
         const __m256 found = next(distance(a), distance(b));
@@ -116,7 +115,7 @@ bool sweepRow(const Rule& rule, float* row, const float* behind, ptrdiff_t width
 template<class Rule>
 void march(const Rule& rule, const Image<float>& map, float* nothing, bool* due)
 {
-    for (ptrdiff_t x = 0; x < map.width; ++x) nothing[x] = map.first[x] > 0 ? unreached : 0;
+    for (ptrdiff_t x = 0; x < map.width; ++x) nothing[x] = map.first[x] > 0 ? farthest<float> : 0;
     sweepRow(rule, map.first, nothing, map.width);
 
     // A row is due if it changed the last time, or if one beside it has changed since.
@@ -143,7 +142,7 @@ QorResult marching(const uint8_t* mask, int32_t maskStep, float* dst, int32_t ds
     const Image<const uint8_t> from{mask, maskStep, roi.width, roi.height};
     const Image<float> map{dst, dstStep, roi.width, roi.height};
     for (ptrdiff_t y = 0; y < map.height; ++y)
-        for (ptrdiff_t x = 0; x < map.width; ++x) map.row(y)[x] = from.row(y)[x] ? unreached : 0;
+        for (ptrdiff_t x = 0; x < map.width; ++x) map.row(y)[x] = from.row(y)[x] ? farthest<float> : 0;
     if (mask[0]) dst[0] = withoutOutside;
 
     Workspace space(buffer);
