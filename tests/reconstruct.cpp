@@ -111,7 +111,7 @@ TEST(Reconstruct, WindsThroughALabyrinth)
     forEachFunction([]<class T>(const Function<T>& function) {
         SCOPED_TRACE(testing::Message() << "type " << function.type << ", grows " << function.grows);
         const T low = function.grows ? 0 : 200, high = 200 - low;
-        const int width = 101, height = 61;
+        const int width = 101, height = 62;
         TestImage<T> mask(width, height), marker(width, height);
         for (int y = 0; y < height; ++y)
             for (int x = 0; x < width; ++x) { // walls with a gap at alternating ends
@@ -119,7 +119,7 @@ TEST(Reconstruct, WindsThroughALabyrinth)
                 mask.at(x, y) = wall ? low : high;
                 marker.at(x, y) = low;
             }
-        marker.at(50, height - 1) = high; // the only seed lies in the last row
+        marker.at(0, height - 1) = high; // the only seed lies in the gap of the last row
         ASSERT_EQ(reconstruct(function, mask, marker, qoriNormL1), qorResultOk);
         EXPECT_TRUE(samePixels(marker, mask));
     });

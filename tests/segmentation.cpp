@@ -124,19 +124,21 @@ int32_t gradientBuffer(QoriRegionSize roi)
     return size;
 }
 
-// Random images, tall, wide and small, for both neighbourhoods: run(image, seed, diagonal, random).
+// Random images, tall, wide and small, wild and calm, for both neighbourhoods: run(image, seed, diagonal, random).
 template<class T, int channels, class Run>
 void onRandomImages(const char* name, int grays, Run run)
 {
     Random random(11);
     for (int n = 0; n < 400; ++n) {
-        const int width = n % 4 ? random.value(1, 20) : random.value(20, 90), height = random.value(1, n % 3 ? 20 : 4);
+        const bool calm = n % 8 < 2;
+        const int width = n % 4 ? random.value(1, 20) : random.value(20, 200), height = random.value(1, n % 3 ? 20 : 4);
         const bool diagonal = n % 2;
         SCOPED_TRACE(testing::Message() << name << ", " << width << "x" << height << ", diagonal " << diagonal
                                         << ", image " << n);
         TestImage<T> image(width, height, channels);
         for (int y = 0; y < height; ++y)
-            for (int i = 0; i < width * channels; ++i) image.row(y)[i] = T(100 + random.value(0, grays - 1));
+            for (int i = 0; i < width * channels; ++i)
+                image.row(y)[i] = T(100 + (calm && random.value(0, 50) ? 0 : random.value(0, grays - 1)));
         run(image, QoriPos{random.value(0, width - 1), random.value(0, height - 1)}, diagonal, random);
         if (testing::Test::HasFailure()) return;
     }
