@@ -9,7 +9,6 @@
 #include "qorcv/morphology.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 namespace qor {
@@ -153,14 +152,13 @@ struct Sweep
             }
             __m256i v = Way::join(near, seed);
 
-            // Most pixels are settled after a few passes. Where a single step changes nothing, the sweep doesn't
-            // either.
+            // Soon most pixels are settled: where a single step changes nothing, the whole sweep doesn't either.
             const __m256i next = Way::limit(mask, Way::join(v, moved<sizeof(T)>(seed, carry)));
             const __m256i news = _mm256_xor_si256(next, old);
             if (_mm256_testz_si256(news, news)) {
                 v = old;
             } else {
-                v = Way::limit(mask, v);
+                v = Way::limit(mask, v); // now within each half, then across them, and from the registers before
                 joinInHalves(v, mask, noSeed, noLimit);
                 join(v, mask, moved<16>(lastOfHalves(v), noSeed), moved<16>(lastOfHalves(mask), noLimit));
                 v = Way::join(v, Way::limit(mask, carry));
