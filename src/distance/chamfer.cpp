@@ -10,15 +10,8 @@
 #include <cmath>
 #include <utility>
 
-namespace qor::chamfer {
+namespace qor::distance {
 namespace {
-
-// Marks the zeros of a row. No other pixel has been reached yet.
-template<class T>
-void start(const uint8_t* src, T* row, ptrdiff_t width)
-{
-    for (ptrdiff_t x = 0; x < width; ++x) row[x] = src[x] ? farthest<T> : T(0);
-}
 
 template<class T>
 void transform3x3(const Image<const uint8_t>& src, const Image<T>& map, const Mask<T>& mask)
@@ -111,17 +104,17 @@ QorResult usualWeightsOfType(int32_t sizeAndNorm, float* weights)
 }
 
 } // namespace
-} // namespace qor::chamfer
+} // namespace qor::distance
 
-ENTRY(qoriGetDistanceTransformMask_32s, qor::chamfer::usualWeights)
-ENTRY(qoriGetDistanceTransformMask_32f, qor::chamfer::usualWeights)
-ENTRY(qoriGetDistanceTransformMask, qor::chamfer::usualWeightsOfType)
+ENTRY(qoriGetDistanceTransformMask_32s, qor::distance::usualWeights)
+ENTRY(qoriGetDistanceTransformMask_32f, qor::distance::usualWeights)
+ENTRY(qoriGetDistanceTransformMask, qor::distance::usualWeightsOfType)
 
-ENTRY(qoriDistanceTransform_3x3_8u_C1R, qor::chamfer::transform<3>)
-ENTRY(qoriDistanceTransform_3x3_8u_C1IR, qor::chamfer::transformInPlace<3>)
-ENTRY(qoriDistanceTransform_3x3_8u16u_C1R, qor::chamfer::transform<3>)
-ENTRY(qoriDistanceTransform_3x3_8u32f_C1R, qor::chamfer::transform<3>)
-ENTRY(qoriDistanceTransform_5x5_8u_C1R, qor::chamfer::transform<5>)
-ENTRY(qoriDistanceTransform_5x5_8u_C1IR, qor::chamfer::transformInPlace<5>)
-ENTRY(qoriDistanceTransform_5x5_8u16u_C1R, qor::chamfer::transform<5>)
-ENTRY(qoriDistanceTransform_5x5_8u32f_C1R, qor::chamfer::transform<5>)
+ENTRY(qoriDistanceTransform_3x3_8u_C1R, qor::distance::transform<3>)
+ENTRY(qoriDistanceTransform_3x3_8u_C1IR, qor::distance::transformInPlace<3>)
+ENTRY(qoriDistanceTransform_3x3_8u16u_C1R, qor::distance::transform<3>)
+ENTRY(qoriDistanceTransform_3x3_8u32f_C1R, qor::distance::transform<3>)
+ENTRY(qoriDistanceTransform_5x5_8u_C1R, qor::distance::transform<5>)
+ENTRY(qoriDistanceTransform_5x5_8u_C1IR, qor::distance::transformInPlace<5>)
+ENTRY(qoriDistanceTransform_5x5_8u16u_C1R, qor::distance::transform<5>)
+ENTRY(qoriDistanceTransform_5x5_8u32f_C1R, qor::distance::transform<5>)

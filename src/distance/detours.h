@@ -3,7 +3,7 @@
 
 #include "distance/passes.h"
 
-namespace qor::chamfer {
+namespace qor::distance {
 
 // Each sweep looks at the twelve pixels around that it has visited, with the cheapest way from each as a single step.
 template<class T>
@@ -103,4 +103,4 @@ private:
     ptrdiff_t top = 0; // rows above it are left alone
 };
 
-} // namespace qor::chamfer
+} // namespace qor::distance

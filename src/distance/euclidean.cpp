@@ -10,7 +10,7 @@
 #include <cmath>
 #include <immintrin.h>
 
-namespace qor {
+namespace qor::distance {
 namespace {
 
 QorResult euclideanBufferSize(QoriRegionSize roi, int32_t* size)
@@ -131,7 +131,7 @@ QorResult euclidean(const uint8_t* src, int32_t srcStep, float* dst, int32_t dst
 }
 
 } // namespace
-} // namespace qor
+} // namespace qor::distance
 
-ENTRY(qoriTrueDistanceTransformGetBufferSize_8u32f_C1R, qor::euclideanBufferSize)
-ENTRY(qoriTrueDistanceTransform_8u32f_C1R, qor::euclidean)
+ENTRY(qoriTrueDistanceTransformGetBufferSize_8u32f_C1R, qor::distance::euclideanBufferSize)
+ENTRY(qoriTrueDistanceTransform_8u32f_C1R, qor::distance::euclidean)

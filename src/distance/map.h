@@ -5,7 +5,7 @@
 
 #include <algorithm>
 
-namespace qor {
+namespace qor::distance {
 
 // Stands for every distance that the map can't hold, and for pixels that nothing has reached yet.
 template<class T>
@@ -23,4 +23,11 @@ QorResult checkMap(const uint8_t* src, int32_t srcStep, const T* dst, int32_t ds
     return qorResultOk;
 }
 
-} // namespace qor
+// A row in which nothing but the zeros has been reached.
+template<class T>
+void start(const uint8_t* src, T* row, ptrdiff_t width)
+{
+    for (ptrdiff_t x = 0; x < width; ++x) row[x] = src[x] ? farthest<T> : T(0);
+}
+
+} // namespace qor::distance

@@ -12,7 +12,7 @@
 
 #include <immintrin.h>
 
-namespace qor {
+namespace qor::distance {
 namespace {
 
 constexpr float withoutOutside = 999999; // the top left pixel, where no pixel is outside
@@ -36,8 +36,8 @@ __m256 next(__m256 a, __m256 b)
     return choose(_mm256_cmp_ps(size, all(1), _CMP_GE_OQ), _mm256_min_ps(a, b) + all(1), across);
 }
 
-// What a neighbour counts that isn't there.
-__m256 missing(__m256 pixel) { return _mm256_and_ps(_mm256_cmp_ps(pixel, all(0), _CMP_GT_OQ), all(farthest<float>)); }
+// What a pixel takes for a neighbour that isn't there: nothing that would reach it.
+float missing(float pixel) { return pixel > 0 ? farthest<float> : 0; }
 
 // Pixels outside stay 0.
 struct Inside
@@ -67,38 +67,36 @@ struct InsideAndBand
 };
 
 // Improves `count` pixels of a row one after the other, to the right (way 1) or to the left (way -1), and tells whether
-// any changed. Eight are tried at once until none of them changes any more.
+// any changed. `before` is the pixel before the first. Eight pixels are tried at once until they stay as they are.
 template<int way, class Rule>
-bool sweepAlong(const Rule& rule, float* row, const float* behind, ptrdiff_t count, __m256 before)
+bool sweepAlong(const Rule& rule, float* row, const float* behind, ptrdiff_t count, float before)
 {
-    bool changed = false;
     const __m256i order =
         way > 0 ? _mm256_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7) : _mm256_setr_epi32(7, 6, 5, 4, 3, 2, 1, 0);
+    bool changed = false;
+    __m256 last = all(before);
     for (ptrdiff_t x = 0; x < count; x += 8) {
-        float* const place = way > 0 ? row + x : row - x - 7;
-        const float* const placeBehind = way > 0 ? behind + x : behind - x - 7;
+        const ptrdiff_t place = way > 0 ? x : -x - 7;
         const bool isWhole = count - x >= 8;
         const __m256i present = _mm256_cmpgt_epi32(_mm256_set1_epi32(int(std::min<ptrdiff_t>(count - x, 8))), order);
-        const __m256 pixels = isWhole ? _mm256_loadu_ps(place) : _mm256_maskload_ps(place, present);
-        const __m256 a = isWhole ? _mm256_loadu_ps(placeBehind) : _mm256_maskload_ps(placeBehind, present);
-        const __m256 around =
-            _mm256_or_ps(pixels, _mm256_or_ps(a, way > 0 ? movedUp<4>(pixels, before) : movedDown<4>(pixels, before)));
-        if (_mm256_testz_si256((__m256i)around, (__m256i)around)) {
-            before = pixels;
-            continue;
-        }
+        auto load = [&](const float* p) { return isWhole ? _mm256_loadu_ps(p) : _mm256_maskload_ps(p, present); };
+        auto beside = [&](__m256 v) { return way > 0 ? movedUp<4>(v, last) : movedDown<4>(v, last); };
+
+        const __m256 pixels = load(row + place), a = load(behind + place);
         __m256 v = pixels;
-        for (bool settled = false; !settled;) {
-            const __m256 beside = way > 0 ? movedUp<4>(v, before) : movedDown<4>(v, before);
-            const __m256 improved = rule.improve(pixels, a, beside);
-            settled = _mm256_movemask_ps(_mm256_cmp_ps(improved, v, _CMP_NEQ_OQ)) == 0;
-            v = improved;
+        const __m256i around = (__m256i)_mm256_or_ps(_mm256_or_ps(pixels, a), beside(pixels));
+        if (!_mm256_testz_si256(around, around)) { // else all is outside
+            for (bool isSettled = false; !isSettled;) {
+                const __m256 improved = rule.improve(pixels, a, beside(v));
+                isSettled = _mm256_movemask_ps(_mm256_cmp_ps(improved, v, _CMP_NEQ_OQ)) == 0;
+                v = improved;
+            }
         }
-        before = v;
+        last = v;
         if (_mm256_testz_ps(_mm256_cmp_ps(pixels, v, _CMP_NEQ_OQ), (__m256)present)) continue;
         changed = true;
-        if (isWhole) _mm256_storeu_ps(place, v);
-        else _mm256_maskstore_ps(place, present, v);
+        if (isWhole) _mm256_storeu_ps(row + place, v);
+        else _mm256_maskstore_ps(row + place, present, v);
     }
     return changed;
 }
@@ -106,17 +104,17 @@ bool sweepAlong(const Rule& rule, float* row, const float* behind, ptrdiff_t cou
 template<class Rule>
 bool sweepRow(const Rule& rule, float* row, const float* behind, ptrdiff_t width)
 {
-    const bool changed = sweepAlong<1>(rule, row, behind, width, missing(all(row[0])));
+    const bool changed = sweepAlong<1>(rule, row, behind, width, missing(row[0]));
     const ptrdiff_t last = width - 1;
-    return sweepAlong<-1>(rule, row + last - 1, behind + last - 1, last, all(row[last])) || changed;
+    return sweepAlong<-1>(rule, row + last - 1, behind + last - 1, last, row[last]) || changed;
 }
 
-// `row` has room for a row, `due` for a flag a row and two more.
+// `behindFirst` has room for a row, `due` for a flag a row and two more.
 template<class Rule>
-void march(const Rule& rule, const Image<float>& map, float* nothing, bool* due)
+void march(const Rule& rule, const Image<float>& map, float* behindFirst, bool* due)
 {
-    for (ptrdiff_t x = 0; x < map.width; ++x) nothing[x] = map.first[x] > 0 ? farthest<float> : 0;
-    sweepRow(rule, map.first, nothing, map.width);
+    std::transform(map.first, map.first + map.width, behindFirst, missing);
+    sweepRow(rule, map.first, behindFirst, map.width);
 
     // A row is due if it changed the last time, or if one beside it has changed since.
     std::fill_n(due++, map.height + 2, true);
@@ -141,8 +139,7 @@ QorResult marching(const uint8_t* mask, int32_t maskStep, float* dst, int32_t ds
 
     const Image<const uint8_t> from{mask, maskStep, roi.width, roi.height};
     const Image<float> map{dst, dstStep, roi.width, roi.height};
-    for (ptrdiff_t y = 0; y < map.height; ++y)
-        for (ptrdiff_t x = 0; x < map.width; ++x) map.row(y)[x] = from.row(y)[x] ? farthest<float> : 0;
+    for (ptrdiff_t y = 0; y < map.height; ++y) start(from.row(y), map.row(y), map.width);
     if (mask[0]) dst[0] = withoutOutside;
 
     Workspace space(buffer);
@@ -154,7 +151,7 @@ QorResult marching(const uint8_t* mask, int32_t maskStep, float* dst, int32_t ds
 }
 
 } // namespace
-} // namespace qor
+} // namespace qor::distance
 
-ENTRY(qoriFastMarchingGetBufferSize_8u32f_C1R, qor::marchingBufferSize)
-ENTRY(qoriFastMarching_8u32f_C1R, qor::marching)
+ENTRY(qoriFastMarchingGetBufferSize_8u32f_C1R, qor::distance::marchingBufferSize)
+ENTRY(qoriFastMarching_8u32f_C1R, qor::distance::marching)

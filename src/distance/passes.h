@@ -6,7 +6,7 @@
 
 #include <immintrin.h>
 
-namespace qor::chamfer {
+namespace qor::distance {
 
 // Holds sums and multiples of any weights.
 template<class T>
@@ -258,4 +258,4 @@ void passBothWays(const Image<T>& map, const Mask<T>& mask, const Prepare& prepa
     for (ptrdiff_t y = 0; y < map.height;) y = up.lowerRows(y);
 }
 
-} // namespace qor::chamfer
+} // namespace qor::distance
