@@ -44,24 +44,30 @@ const Filter<float, float> cross32f{"cross 32f", qoriFilterSobelCrossBorder_32f_
 
 constexpr QoriBorderWord borders[] = {1, 3, 6, 0xF0, 0x31, 0x53, 0x96};
 
-// Runs a filter on images of random pixels, also in place, and compares it with expected(source, x, y).
-template<class From, class To, class Expected>
-static void check(const Filter<From, To>& filter, int window, int width, int height, Expected expected,
-                  bool whole = false)
+enum class Pixels { whole, fractions };
+
+template<class T>
+static void fill(const TestImage<T>& image, Pixels pixels)
 {
-    for (const QoriBorderWord border : borders) {
+    Random random(image.width * image.height);
+    random.fill(image);
+    if (pixels == Pixels::fractions) return;
+    for (int y = image.top(); y < image.bottom(); ++y)
+        for (int x = image.left() * image.channels; x < image.right() * image.channels; ++x)
+            image.row(y)[x] = T(int(image.row(y)[x]));
+}
+
+// Runs a filter on an image for every border, also in place, and compares it with expected(source, x, y).
+template<class From, class To, class Expected>
+static void check(const Filter<From, To>& filter, int window, int width, int height, Pixels pixels, Expected expected)
+{
+    for (const QoriBorderWord border : {1, 3, 6, 0xF0, 0x31, 0x53, 0x96}) {
         SCOPED_TRACE(testing::Message() << filter.name << ' ' << window << "x" << window << ", border " << std::hex
                                         << border << std::dec << ", " << width << "x" << height);
         const TestImage<From> src(width, height, 1, {.around = inMemory(border, window / 2)});
         const TestImage<To> dst(width, height);
-        Random random(width * height);
-        random.fill(src);
-        From value = random.value<From>(0, 255);
-        if (whole) {
-            for (int y = src.top(); y < src.bottom(); ++y)
-                for (int x = src.left(); x < src.right(); ++x) src.at(x, y) = std::trunc(src.at(x, y));
-            value = std::trunc(value);
-        }
+        fill(src, pixels);
+        const From value = pixels == Pixels::whole ? From(77) : From(77.7);
         filter(src, dst, window, border, value);
         ASSERT_TRUE(samePixels(dst, [&](int x, int y, int) { return expected(Bordered{src, border, &value}, x, y); }));
         if constexpr (std::is_same_v<From, To>) {
@@ -71,48 +77,66 @@ static void check(const Filter<From, To>& filter, int window, int width, int hei
     }
 }
 
-using Kernel = std::array<int, 25>;
+struct Kernel
+{
+    int window;
+    std::array<int, 25> taps;
 
-constexpr Kernel box{1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+    template<class T>
+    int operator()(const Bordered<T>& source, int x, int y, int channel = 0) const
+    {
+        int sum = 0;
+        for (int i = 0; i < window * window; ++i)
+            sum += taps[i] * int(source(x + i % window - window / 2, y + i / window - window / 2, channel));
+        return sum;
+    }
+};
 
 // Whole numbers leave no rounding but the mean's.
 TEST(Fixed, AppliesItsKernels)
 {
     const struct
     {
-        int window;
-        Kernel laplacian, cross;
+        Kernel box, laplacian, cross;
     } kernels[] = {
-        {3, {2, 0, 2, 0, -8, 0, 2, 0, 2}, {-1, 0, 1, 0, 0, 0, 1, 0, -1}},
-        {5,
-         {2, 4, 4, 4, 2, 4, 0, -8, 0, 4, 4, -8, -24, -8, 4, 4, 0, -8, 0, 4, 2, 4, 4, 4, 2},
-         {-1, -2, 0, 2, 1, -2, -4, 0, 4, 2, 0, 0, 0, 0, 0, 2, 4, 0, -4, -2, 1, 2, 0, -2, -1}},
+        {{3, {1, 1, 1, 1, 1, 1, 1, 1, 1}}, {3, {2, 0, 2, 0, -8, 0, 2, 0, 2}}, {3, {-1, 0, 1, 0, 0, 0, 1, 0, -1}}},
+        {{5, {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1}},
+         {5, {2, 4, 4, 4, 2, 4, 0, -8, 0, 4, 4, -8, -24, -8, 4, 4, 0, -8, 0, 4, 2, 4, 4, 4, 2}},
+         {5, {-1, -2, 0, 2, 1, -2, -4, 0, 4, 2, 0, 0, 0, 0, 0, 2, 4, 0, -4, -2, 1, 2, 0, -2, -1}}},
     };
-    for (const auto& [window, laplacian, cross] : kernels) {
-        auto sum = [window](const Kernel& kernel) {
-            return [&, window](const auto& source, int x, int y) {
-                int total = 0;
-                for (int i = 0; i < window * window; ++i)
-                    total += kernel[i] * int(source(x + i % window - window / 2, y + i / window - window / 2));
-                return total;
-            };
-        };
+    for (const auto& [box, laplacian, cross] : kernels) {
+        const int window = box.window;
         auto mean8u = [&](const auto& source, int x, int y) {
-            const int total = sum(box)(source, x, y);
-            return uint8_t(window == 3 ? (total + 4) / 9 : total * 2621 / 65536);
+            const int sum = box(source, x, y);
+            return window == 3 ? (sum + 4) / 9 : sum * 2621 / 65536;
         };
-        auto mean32f = [&](const auto& source, int x, int y) {
-            return sum(box)(source, x, y) * (1.0f / (window * window));
-        };
+        auto mean32f = [&](const auto& source, int x, int y) { return box(source, x, y) * (1.0f / (window * window)); };
         for (int width = 1; width <= 257; width = width < 40 ? width + 1 : width + 217)
             for (int height = 1; height <= 6; ++height) {
-                check(lowpass8u, window, width, height, mean8u);
-                check(laplacian8u, window, width, height, sum(laplacian));
-                check(cross8u, window, width, height, sum(cross));
-                check(lowpass32f, window, width, height, mean32f, true);
-                check(laplacian32f, window, width, height, sum(laplacian), true);
-                check(cross32f, window, width, height, sum(cross), true);
+                check(lowpass8u, window, width, height, Pixels::whole, mean8u);
+                check(laplacian8u, window, width, height, Pixels::whole, laplacian);
+                check(cross8u, window, width, height, Pixels::whole, cross);
+                check(lowpass32f, window, width, height, Pixels::whole, mean32f);
+                check(laplacian32f, window, width, height, Pixels::whole, laplacian);
+                check(cross32f, window, width, height, Pixels::whole, cross);
             }
+    }
+}
+
+TEST(Fixed, RoundsTheMeansOfAllSums)
+{
+    for (int sum = 0; sum <= 25 * 255; ++sum) {
+        SCOPED_TRACE(testing::Message() << "sum " << sum);
+        uint8_t pixels[25], buffer[2000];
+        for (int i = 0; i < 25; ++i) pixels[i] = uint8_t(std::clamp(sum - 255 * i, 0, 255));
+        for (const int window : {3, 5}) {
+            if (sum > window * window * 255) continue;
+            uint8_t means[25];
+            ASSERT_EQ(lowpass8u.run(pixels, window, means, window, {window, window}, 11 * window, qoriEdgeConstant, 0,
+                                    buffer),
+                      0);
+            ASSERT_EQ(means[window * window / 2], window == 3 ? (sum + 4) / 9 : sum * 2621 / 65536);
+        }
     }
 }
 
@@ -140,37 +164,39 @@ TEST(Fixed, AddsFloatsInTheSameOrderEverywhere)
             const bool narrow = width <= 10;
             auto inMiddle = [=](int x) { return narrow && width >= 8 && x >= 2 && x < 6; };
             auto inWhole = [=](int x) { return x < width / 8 * 8; };
+            // The rows of a 5x5 mean go in pairs: first those above the last two, then these.
+            std::string places;
+            const int above = std::max(height - 2, 0);
+            for (int rows : {above, height - above}) {
+                for (; rows >= 2; rows -= 2) places += "12";
+                if (rows) places += 'x';
+            }
 
-            check(lowpass32f, 3, width, height, [&](const auto& source, int x, int y) {
+            check(lowpass32f, 3, width, height, Pixels::fractions, [&](const auto& source, int x, int y) {
                 const auto s = rowSums(source, 3, x, y, 3, [&](const auto& b) {
                     return narrow ? (b[0] + b[1]) + b[2] : (b[0] + b[2]) + b[1];
                 });
                 return ((s[0] + s[1]) + s[2]) * (1.0f / 9);
             });
-            check(lowpass32f, 5, width, height, [&](const auto& source, int x, int y) {
+            check(lowpass32f, 5, width, height, Pixels::fractions, [&](const auto& source, int x, int y) {
                 const auto s = rowSums(source, 5, x, y, 5, [&](const auto& b) {
                     return inMiddle(x) ? (b[2] + b[3]) + ((b[0] + b[1]) + b[4])
                            : narrow    ? (((b[0] + b[1]) + b[2]) + b[3]) + b[4]
                                        : ((b[0] + b[4]) + b[2]) + (b[1] + b[3]);
                 });
-                // The last two rows are a pair, and those above them are paired from the top.
-                const bool last = y >= height - 2;
-                const int inPairs = last ? y - std::max(height - 2, 0) : y,
-                          count = last ? std::min(height, 2) : height - 2;
-                const bool second = inPairs % 2, alone = !second && inPairs == count - 1;
-                if (inWhole(x))
-                    return (second  ? ((s[0] + s[1]) + (s[2] + s[3])) + s[4]
-                            : alone ? ((s[1] + s[2]) + s[0]) + (s[3] + s[4])
-                                    : ((s[1] + s[2]) + (s[3] + s[4])) + s[0])
-                           * (1.0f / 25);
-                return (second ? (((s[4] + s[0]) + s[1]) + s[2]) + s[3] : (((s[0] + s[1]) + s[2]) + s[3]) + s[4])
-                       * (1.0f / 25);
+                const bool second = places[y] == '2', alone = places[y] == 'x';
+                const float sum = !inWhole(x) ? second ? (((s[4] + s[0]) + s[1]) + s[2]) + s[3]
+                                                       : (((s[0] + s[1]) + s[2]) + s[3]) + s[4]
+                                  : second ? ((s[0] + s[1]) + (s[2] + s[3])) + s[4]
+                                  : alone     ? ((s[1] + s[2]) + s[0]) + (s[3] + s[4])
+                                              : ((s[1] + s[2]) + (s[3] + s[4])) + s[0];
+                return sum * (1.0f / 25);
             });
-            check(laplacian32f, 3, width, height, [&](const auto& source, int x, int y) {
+            check(laplacian32f, 3, width, height, Pixels::fractions, [&](const auto& source, int x, int y) {
                 const auto a = rowSums(source, 3, x, y, 2, [](const auto& b) { return b[0] + b[2]; });
                 return std::fma(a[0] + a[2], 2.0f, -(8 * source(x, y)));
             });
-            check(laplacian32f, 5, width, height, [&](const auto& source, int x, int y) {
+            check(laplacian32f, 5, width, height, Pixels::fractions, [&](const auto& source, int x, int y) {
                 const auto s = rowSums(source, 5, x, y, 16, [&](const auto& b) {
                     const float inner = b[1] + b[3];
                     return inMiddle(x) ? std::fma(6.0f, b[2], std::fma(4.0f, inner, b[0])) + b[4]
@@ -184,11 +210,11 @@ TEST(Fixed, AddsFloatsInTheSameOrderEverywhere)
                 return inWhole(x) ? (std::fma(d[1] + d[3], 4.0f, d[0]) + std::fma(d[2], 6.0f, d[4])) + down
                                   : std::fma(d[1] + d[3], 4.0f, d[4] + down) + std::fma(d[2], 6.0f, d[0]);
             });
-            check(cross32f, 3, width, height, [&](const auto& source, int x, int y) {
+            check(cross32f, 3, width, height, Pixels::fractions, [&](const auto& source, int x, int y) {
                 const auto r = rowSums(source, 3, x, y, 0, [](const auto& b) { return b[0] - b[2]; });
                 return r[2] - r[0];
             });
-            check(cross32f, 5, width, height, [&](const auto& source, int x, int y) {
+            check(cross32f, 5, width, height, Pixels::fractions, [&](const auto& source, int x, int y) {
                 const auto r =
                     rowSums(source, 5, x, y, 0, [](const auto& b) { return (b[0] - b[4]) + 2 * (b[1] - b[3]); });
                 return (r[4] - r[0]) + 2 * (r[3] - r[1]);
@@ -309,21 +335,16 @@ TEST(Fixed, MakesSobelKernels)
         EXPECT_EQ(qoriGenSobelKernel_32f(kernel, length, order, 0), -6);
 }
 
-template<class Filter, int channels, bool keepFourth = false, class T>
-static void checkSharpening(const Kernel& kernel, T, int divisor = 1)
+template<class T, class Filter, int channels, bool keepFourth = false>
+static void checkSharpening(const Kernel& kernel, int divisor = 1)
 {
-    const int window = Filter::size;
     for (const QoriBorderWord border : {1, 6, 0xF0})
         for (const int width : {1, 2, 5, 21}) {
-            SCOPED_TRACE(testing::Message() << window << "x" << window << ", " << sizeof(T) << " bytes, " << channels
-                                            << " channels, border " << border << ", width " << width);
+            SCOPED_TRACE(testing::Message() << kernel.window << "x" << kernel.window << ", " << sizeof(T) << " bytes, "
+                                            << channels << " channels, border " << border << ", width " << width);
             const TestImage<T> src(width, 4, channels, {.around = inMemory(border, 2)}), dst(width, 4, channels);
-            Random random(width);
-            random.fill(src);
-            for (int y = src.top(); y < src.bottom(); ++y)
-                for (int x = src.left() * channels; x < src.right() * channels; ++x)
-                    src.row(y)[x] = T(int(src.row(y)[x]));
-            random.fill(dst);
+            fill(src, Pixels::whole);
+            fill(dst, Pixels::whole);
             const TestImage before = dst;
             const T value[]{7, 8, 9, 10};
             const WorkBuffer buffer(size_t(qor::filterBytes<Filter, float>(width * channels)));
@@ -333,31 +354,29 @@ static void checkSharpening(const Kernel& kernel, T, int divisor = 1)
             const Bordered source{src, border, value};
             ASSERT_TRUE(samePixels(dst, [&](int x, int y, int channel) {
                 if (keepFourth && channel == 3) return before.at(x, y, 3);
-                double sum = 0;
-                for (int i = 0; i < window * window; ++i)
-                    sum +=
-                        kernel[i] * double(source(x + i % window - window / 2, y + i / window - window / 2, channel));
-                if constexpr (std::is_same_v<T, float>) return float(sum / divisor);
-                else return qor::saturated<T>(std::nearbyint(sum / divisor));
+                const float result = float(kernel(source, x, y, channel)) / divisor;
+                if constexpr (std::is_same_v<T, float>) return result;
+                else return qor::saturated<T>(std::nearbyint(result));
             }));
         }
 }
+
 template<class T>
 static void checkSharpenings()
 {
-    const Kernel laplace{-1, -1, -1, -1, 8, -1, -1, -1, -1}, sharpen{-1, -1, -1, -1, 16, -1, -1, -1, -1},
-        round{-1, -3, -4, -3, -1, -3, 0, 6, 0, -3, -4, 6, 20, 6, -4, -3, 0, 6, 0, -3, -1, -3, -4, -3, -1};
-    Kernel highPass;
-    highPass.fill(-1);
-    highPass[12] = 24;
-    checkSharpening<qor::HighPass<3>, 1>(laplace, T());
-    checkSharpening<qor::HighPass<3>, 4, true>(laplace, T());
-    checkSharpening<qor::HighPass<5>, 3>(highPass, T());
-    checkSharpening<qor::HighPass<5>, 4>(highPass, T());
-    checkSharpening<qor::Sharpen, 1>(sharpen, T(), 8);
-    checkSharpening<qor::RoundLaplacian, 3>(round, T());
-    checkSharpening<qor::RoundLaplacian, 4, true>(round, T());
+    const Kernel laplace{3, {-1, -1, -1, -1, 8, -1, -1, -1, -1}}, sharpen{3, {-1, -1, -1, -1, 16, -1, -1, -1, -1}},
+        highPass{5,
+                 {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, 24, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1}},
+        round{5, {-1, -3, -4, -3, -1, -3, 0, 6, 0, -3, -4, 6, 20, 6, -4, -3, 0, 6, 0, -3, -1, -3, -4, -3, -1}};
+    checkSharpening<T, qor::HighPass<3>, 1>(laplace);
+    checkSharpening<T, qor::HighPass<3>, 4, true>(laplace);
+    checkSharpening<T, qor::HighPass<5>, 3>(highPass);
+    checkSharpening<T, qor::HighPass<5>, 4>(highPass);
+    checkSharpening<T, qor::Sharpen, 1>(sharpen, 8);
+    checkSharpening<T, qor::RoundLaplacian, 3>(round);
+    checkSharpening<T, qor::RoundLaplacian, 4, true>(round);
 }
+
 TEST(Fixed, SetsPixelsOffAgainstTheirSurroundings)
 {
     checkSharpenings<uint8_t>();

@@ -12,7 +12,10 @@ extern "C" {
  * address. Where source and destination have the same type they may be the same image.
  */
 
-/* The mean of the window. For 8-bit pixels the 3x3 mean is rounded to nearest and the 5x5 mean down, white to 254. */
+/*
+ * The mean of the window. Of 8-bit pixels the 3x3 mean is rounded to nearest; the 5x5 mean is not, and white becomes
+ * 254.
+ */
 QorResult qoriFilterLowpassGetBufferSize_8u_C1R(QoriRegionSize roi, QoriMaskCode mask, int32_t* size);
 QorResult qoriFilterLowpassGetBufferSize_32f_C1R(QoriRegionSize roi, QoriMaskCode mask, int32_t* size);
 QorResult qoriFilterLowpassBorder_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,

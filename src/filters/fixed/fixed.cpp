@@ -28,7 +28,7 @@ struct Laplacian<3>
     }
 };
 
-// The second derivative d down the smoothed rows s, and the second derivatives d of the rows smoothed downwards.
+// The smoothed rows s are differentiated twice down the columns, and the second derivatives d of the rows smoothed.
 template<>
 struct Laplacian<5>
 {
@@ -92,7 +92,7 @@ QorResult filter(const From* src, int32_t srcStep, To* dst, int32_t dstStep, Qor
     return qorResultOk;
 }
 
-// The filters need less than a quarter of these sizes.
+// The filters need less than a third of these sizes.
 template<class Pixel, int sums, int extra>
 QorResult bufferSize(QoriRegionSize roi, QoriMaskCode mask, int32_t* size)
 {
@@ -106,7 +106,8 @@ QorResult bufferSize(QoriRegionSize roi, QoriMaskCode mask, int32_t* size)
                                 + columnPipelineBytes<Pixel, 1>(roi.width, taps));
 }
 
-// The first differences and sums of a single 1, in the element's own arithmetic: large kernels wrap around or round.
+// Sums and then differences of neighbours, from a single 1 on. In the element's own arithmetic large kernels wrap
+// around or round.
 template<class T>
 QorResult sobelKernel(T* kernel, int32_t length, int32_t order, int32_t sign)
 {

@@ -33,19 +33,18 @@ struct Mean<5>
                                             [](auto b) { return (((b[0] + b[1]) + b[2]) + b[3]) + b[4]; },
                                             [](auto b) { return (b[2] + b[3]) + ((b[0] + b[1]) + b[4]); }}};
 
-    // Output rows go in pairs that share the sum of four rows. The last two are a pair; with an odd height the row
-    // above them is alone.
+    // Output rows go in pairs, which share the sum of four rows: first those above the last two, then these. Of an odd
+    // number one is left alone.
     static void join(ptrdiff_t y, ptrdiff_t height, auto write)
     {
-        const bool odd = height % 2, lastPair = y >= height - 2;
+        const ptrdiff_t lastPair = std::max<ptrdiff_t>(height - 2, 0);
+        const ptrdiff_t top = y < lastPair ? 0 : lastPair, bottom = y < lastPair ? lastPair : height;
         auto inOrder = [](auto s) { return part((((s[0] + s[1]) + s[2]) + s[3]) + s[4]); };
-        if (odd && y == std::max<ptrdiff_t>(height - 3, 0))
-            write([](auto s) { return part(((s[1] + s[2]) + s[0]) + (s[3] + s[4])); }, inOrder);
-        else if (y % 2 == (odd && lastPair))
-            write([](auto s) { return part(((s[1] + s[2]) + (s[3] + s[4])) + s[0]); }, inOrder);
-        else
+        if ((y - top) % 2)
             write([](auto s) { return part(((s[0] + s[1]) + (s[2] + s[3])) + s[4]); },
                   [](auto s) { return part((((s[4] + s[0]) + s[1]) + s[2]) + s[3]); });
+        else if (y + 1 < bottom) write([](auto s) { return part(((s[1] + s[2]) + (s[3] + s[4])) + s[0]); }, inOrder);
+        else write([](auto s) { return part(((s[1] + s[2]) + s[0]) + (s[3] + s[4])); }, inOrder);
     }
 
 private:

@@ -42,9 +42,10 @@ struct WordsFrom
     }
 };
 
-// Calls work(x) for each block of sixteen that fits, and returns where the rest begins.
+// Calls work(x) for each block of sixteen that fits, and returns where the rest begins. `work` is a copy, whose values
+// no store can change: they stay in registers.
 template<class Work>
-ptrdiff_t inBlocks(ptrdiff_t x, ptrdiff_t end, const Work& work)
+ptrdiff_t inBlocks(ptrdiff_t x, ptrdiff_t end, Work work)
 {
 #pragma GCC unroll 4
     for (; x + 16 <= end; x += 16) work(x);
@@ -83,66 +84,93 @@ constexpr int sumsOf = std::tuple_size_v<decltype(Filter::sums)>;
 template<class Filter, class Work>
 void forEachSum(const Work& work)
 {
-    std::apply(
-        [&](const auto&... sum) {
-            int i = 0;
-            (work(i++, sum), ...);
-        },
-        Filter::sums);
+    auto number = [&](const auto&... sum) {
+        int i = 0;
+        (work(i++, sum), ...);
+    };
+    std::apply(number, Filter::sums);
 }
 
-// Blocks may begin anywhere in a row of sums.
-constexpr ptrdiff_t sumsInRow(ptrdiff_t width) { return ptrdiff_t(roundedUp(width + 15, 16)); }
+// The distance between two sums of a row. Blocks may begin at any value.
+constexpr ptrdiff_t sumStride(ptrdiff_t width) { return ptrdiff_t(roundedUp(width + 15, 16)); }
+
+// The sums along the rows of an image, for a filter: floats, or int16_t for 8-bit pixels.
+template<class Filter, class Sum, class Pixel, int channels>
+class RowSums
+{
+public:
+    RowSums(const Image<const Pixel>& image, const Ends& ends, const Pixel* value)
+        : image(image), ends(ends), value(value), width(image.width * channels), stride(sumStride(width))
+    {
+    }
+
+    void make(ptrdiff_t y, Sum* out)
+    {
+        if (y == madeUp) {
+            forEachSum<Filter>([&](int i, const auto& sum) {
+                for (ptrdiff_t x = 0; x < width; ++x) out[i * stride + x] = Sum(sum.taps * value[x % channels]);
+            });
+            return;
+        }
+        // Both ends are copied, because their windows may leave the row. The others are read where they lie.
+        const Pixel* row = image.row(y);
+        makeEnd(row, 0, std::min<ptrdiff_t>(image.width, 16), out);
+        const ptrdiff_t rest = inBlocks(16 * channels, width - reach * channels, [=, stride = stride](ptrdiff_t x) {
+            makeAt(Block{x}, row - reach * channels, out, stride);
+        });
+        if (rest < width) makeEnd(row, rest / channels, image.width, out);
+        if constexpr (std::is_same_v<Sum, float>)
+            for (ptrdiff_t x = 0; x < width && width <= 10; ++x)
+                makeAt(One{x}, patch, out, stride,
+                       width >= 8 && x >= 2 && x < 6 ? RowOrder::itsMiddle : RowOrder::shortRow);
+    }
+
+private:
+    static constexpr int size = Filter::size, reach = size / 2;
+    using Block = std::conditional_t<std::is_same_v<Sum, float>, SixteenFrom, WordsFrom>;
+
+    // The sums at one place, whose windows begin there in the row `first`.
+    template<class At>
+    static void makeAt(At at, const Pixel* first, Sum* out, ptrdiff_t stride, RowOrder order = RowOrder::usual)
+    {
+        std::array<decltype(at(first)), size> b;
+        for (int i = 0; i < size; ++i) b[i] = at(first + i * channels);
+        forEachSum<Filter>([&](int i, const auto& sum) { store(out + i * stride + at.x, sum(b, order)); });
+    }
+    // The sums of the pixels [from, to) of an end.
+    void makeEnd(const Pixel* row, ptrdiff_t from, ptrdiff_t to, Sum* out)
+    {
+        copyPixels(patch, row, from - reach, to + reach, image.width, channels, ends, value);
+        for (ptrdiff_t i = 0; i < (to - from) * channels; i += 16)
+            makeAt(Block{i}, patch, out + from * channels, stride);
+    }
+
+    Image<const Pixel> image;
+    Ends ends;
+    const Pixel* value;
+    ptrdiff_t width, stride;
+    Pixel patch[(32 + 2 * reach) * channels] = {};
+};
 
 // The work buffer of a filter for rows of so many values.
 template<class Filter, class Sum>
 constexpr Bytes filterBytes(ptrdiff_t width)
 {
-    return Bytes(sizeof(Sum)) * Filter::size * sumsOf<Filter> * sumsInRow(width) + 63;
+    return Bytes(sizeof(Sum)) * Filter::size * sumsOf<Filter> * sumStride(width) + 63;
 }
 
-// The sums are floats, or int16_t for 8-bit pixels. The output may take the place of the source. With `keepFourth`
-// every fourth value of it stays as it is.
+// The output may take the place of the source. With `keepFourth` every fourth value of it stays as it is.
 template<class Filter, class Sum, int channels = 1, bool keepFourth = false, class From, class To>
 void filterWindows(const Image<const From>& from, const Image<To>& to, const Border& border, const From* value,
                    uint8_t* buffer)
 {
     constexpr bool floats = std::is_same_v<Sum, float>;
-    constexpr int size = Filter::size, sums = sumsOf<Filter>, reach = size / 2;
-    using Block = std::conditional_t<floats, SixteenFrom, WordsFrom>;
-    const ptrdiff_t width = from.width * channels, plane = sumsInRow(width);
+    constexpr int size = Filter::size, sums = sumsOf<Filter>;
+    const ptrdiff_t width = from.width * channels, stride = sumStride(width);
     const Sum* window[size];
-    const Ring<Sum> ring{Workspace(buffer).take<Sum>(size * sums * plane, 64), sums * plane, size, window};
-    From patch[(32 + 2 * reach) * channels] = {};
+    const Ring<Sum> ring{Workspace(buffer).take<Sum>(size * sums * stride, 64), sums * stride, size, window};
+    RowSums<Filter, Sum, From, channels> rows(from, border.columns, value);
     const Output output(to);
-
-    auto makeRow = [&](ptrdiff_t y, Sum* out) {
-        if (y == madeUp) {
-            forEachSum<Filter>([&](int i, const auto& sum) {
-                for (ptrdiff_t x = 0; x < width; ++x) out[i * plane + x] = Sum(sum.taps * value[x % channels]);
-            });
-            return;
-        }
-        // The sums at one place, whose windows begin there in the row `first`.
-        auto sumAt = [=](auto at, const From* first, Sum* results, RowOrder order = RowOrder::usual) {
-            std::array<decltype(at(first)), size> b;
-            for (int i = 0; i < size; ++i) b[i] = at(first + i * channels);
-            forEachSum<Filter>([&](int i, const auto& sum) { store(results + i * plane + at.x, sum(b, order)); });
-        };
-        // A row is read where it lies, but for the ends whose windows leave it.
-        const From* row = from.row(y);
-        auto sumEnd = [&](ptrdiff_t x, ptrdiff_t end) {
-            copyPixels(patch, row, x - reach, end + reach, from.width, channels, border.columns, value);
-            inBlocks(0, (end - x) * channels + 15, [&](ptrdiff_t i) { sumAt(Block{i}, patch, out + x * channels); });
-        };
-        sumEnd(0, std::min<ptrdiff_t>(from.width, 16));
-        const ptrdiff_t rest = inBlocks(16 * channels, width - reach * channels,
-                                        [=](ptrdiff_t x) { sumAt(Block{x}, row - reach * channels, out); });
-        if (rest < width) sumEnd(rest / channels, from.width);
-        if constexpr (floats)
-            for (ptrdiff_t x = 0; x < width && width <= 10; ++x)
-                sumAt(One{x}, patch, out, width >= 8 && x >= 2 && x < 6 ? RowOrder::itsMiddle : RowOrder::shortRow);
-    };
 
     auto writeRow = [&](ptrdiff_t y, const Sum* const* results) {
         To* out = to.row(y);
@@ -150,7 +178,7 @@ void filterWindows(const Image<const From>& from, const Image<To>& to, const Bor
             auto joined = [=, rows = held<size>(results)](auto at) {
                 auto column = [&](int sum) {
                     std::array<decltype(at(rows[0])), size> values;
-                    for (int i = 0; i < size; ++i) values[i] = at(rows[i] + sum * plane);
+                    for (int i = 0; i < size; ++i) values[i] = at(rows[i] + sum * stride);
                     return values;
                 };
                 if constexpr (sums == 1) return formula(column(0));
@@ -165,10 +193,11 @@ void filterWindows(const Image<const From>& from, const Image<To>& to, const Bor
             } else if constexpr (floats) {
                 output.compute(out, first, last, joined);
             } else {
-                const ptrdiff_t rest = inBlocks(first, last, [=](ptrdiff_t x) { store(out + x, joined(Block{x})); });
+                auto block = [=](ptrdiff_t x) { return joined(WordsFrom{x}); };
+                const ptrdiff_t rest = inBlocks(first, last, [=](ptrdiff_t x) { store(out + x, block(x)); });
                 if (rest < last) {
                     To values[16];
-                    store(values, joined(Block{rest}));
+                    store(values, block(rest));
                     std::copy_n(values, last - rest, out + rest);
                 }
             }
@@ -179,7 +208,8 @@ void filterWindows(const Image<const From>& from, const Image<To>& to, const Bor
             if constexpr (floats) (write(whole, width, rest), ...);
         });
     };
-    filterRows(ring, from.height, reach, border.rows, makeRow, writeRow);
+    auto makeRow = [&](ptrdiff_t y, Sum* out) { rows.make(y, out); };
+    filterRows(ring, from.height, size / 2, border.rows, makeRow, writeRow);
 }
 
 } // namespace qor
