@@ -107,7 +107,8 @@ private:
     static constexpr int margin = kinds - 1;     // pixels at the ends, and rows, that lack some of their neighbours
     static constexpr int group = 16 / sizeof(T); // half a register
 
-    // Float sums round, so their order counts: on the way down they are formed in groups of four from column 4 on.
+    // Float sums round, so their order counts. On the way down they are formed in groups of four from column 4 on: a
+    // pixel takes from a zero in its group or from the pixel before the group, by as many steps at once.
     static constexpr bool isFloat = std::is_same_v<T, float>, inFours = isFloat && way > 0;
 
     T* pixel(ptrdiff_t x, ptrdiff_t y) const { return first + way * x + y * stride; }
@@ -217,26 +218,30 @@ private:
         V v[8] = {};
         T last[8] = {};
         for (ptrdiff_t step = -1; step <= count + 2 * (rows - 1); ++step) {
-            auto forEachRow = [&](auto work) {
-                for (ptrdiff_t i = 0; i < rows; ++i) work(i, step - 2 * i, from + (step - 2 * i) * V::count);
+            // Row i has come to register step - 2 * i.
+            const bool areAllInside = rows == 8 && step >= 14 && step < count;
+            auto forEachInside = [&](auto work) {
+                if (areAllInside)
+                    for (int i = 0; i < 8; ++i) work(i);
+                else
+                    for (int i = 0; i < rows; ++i)
+                        if (0 <= step - 2 * i && step - 2 * i < count) work(i);
             };
-            forEachRow([&](ptrdiff_t i, ptrdiff_t at, ptrdiff_t x) {
-                if (at < 0 || at >= count) return;
-                const T* const here = pass.place(x, y + i);
-                v[i] = pass.fromRowsBefore(V::load(here), here);
-            });
+            auto here = [&](int i) { return pass.place(from + (step - 2 * i) * V::count, y + i); };
+            forEachInside([&](int i) { v[i] = pass.fromRowsBefore(V::load(here(i)), here(i)); });
             transpose(v);
             V before = V::load(last);
             for (int i = 7; i >= 0; --i) before = v[i] = least(v[i], before + V::all(mask.axial));
             before.store(last);
             transpose(v);
-            forEachRow([&](ptrdiff_t i, ptrdiff_t at, ptrdiff_t x) {
-                if (0 <= at && at < count) v[i].store(pass.place(x, y + i));
-                if (at == count) lowerPixels(y + i, x, width);
-                if (at != -1) return;
+            forEachInside([&](int i) { v[i].store(here(i)); });
+            if (areAllInside) continue;
+            for (int i = 0; i < rows; ++i) {
+                if (step - 2 * i == count) lowerPixels(y + i, from + count * V::count, width);
+                if (step - 2 * i != -1) continue;
                 lowerPixels(y + i, 0, from);
                 last[i] = *pixel(from - 1, y + i);
-            });
+            }
         }
     }
 
