@@ -561,7 +561,7 @@ TEST(Stats, ExtremesOfAllChannels)
     }
     uint16_t least[3], most[3];
     QoriPos leastAt[3], mostAt[3];
-    qor::findExtremesOfChannels<uint16_t>({image.data(), image.step(), 6, 6, 3}, least, most, leastAt, mostAt);
+    qor::stats::findExtremesOfChannels<uint16_t>({image.data(), image.step(), 6, 6, 3}, least, most, leastAt, mostAt);
     for (int c = 0; c < 3; ++c) {
         EXPECT_EQ(least[c], c);
         EXPECT_EQ(most[c], 60000 + c);

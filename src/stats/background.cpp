@@ -5,7 +5,7 @@
 #include "frame/entry.h"
 #include "stats/pixels.h"
 
-namespace qor {
+namespace qor::stats {
 namespace {
 
 // ---- Lanes. A choice of lanes has all bits set in those that it means.
@@ -67,16 +67,16 @@ struct Components
     }
     void put(ptrdiff_t rank, Lanes which, const Colour& colour, __m256 variance) const
     {
-        for (int i = 0; i < 3; ++i) qor::put(mean(rank, i), which, colour[i]);
-        qor::put(this->variance(rank), which, variance);
+        for (int i = 0; i < 3; ++i) stats::put(mean(rank, i), which, colour[i]);
+        stats::put(this->variance(rank), which, variance);
     }
     void swapWithAbove(ptrdiff_t rank, Lanes which) const
     {
         for (int i = 0; i < members; ++i) {
             float *lower = weight(rank) + i * pixels, *upper = weight(rank - 1) + i * pixels;
             const __m256 risen = _mm256_loadu_ps(lower);
-            qor::put(lower, which, _mm256_loadu_ps(upper));
-            qor::put(upper, which, risen);
+            stats::put(lower, which, _mm256_loadu_ps(upper));
+            stats::put(upper, which, risen);
         }
     }
 };
@@ -308,7 +308,10 @@ QorResult markForeground(const uint8_t* src, int srcStep, uint8_t* dst, int dstS
     forEachEight(roi, [&](ptrdiff_t y, ptrdiff_t x, ptrdiff_t n, ptrdiff_t index, Lanes inside) {
         uint8_t copy[24] = {};
         const uint8_t* pixels = frame.row(y) + 3 * x;
-        if (n < 8) pixels = (std::copy_n(pixels, 3 * n, copy), copy);
+        if (n < 8) {
+            std::copy_n(pixels, 3 * n, copy);
+            pixels = copy;
+        }
         const Colour colour = coloursOf(pixels);
 
         const Components at{mixture.components + index, mixture.pixels};
@@ -371,9 +374,10 @@ QorResult renderBackground(uint8_t* dst, int dstStep, QoriRegionSize roi, const 
 }
 
 } // namespace
-} // namespace qor
 
-ENTRY(qoriFGMMGetBufferSize_8u_C3R, qor::stateSize)
-ENTRY(qoriFGMMInit_8u_C3R, qor::init)
-ENTRY(qoriFGMMForeground_8u_C3R, qor::markForeground)
-ENTRY(qoriFGMMBackground_8u_C3R, qor::renderBackground)
+ENTRY(qoriFGMMGetBufferSize_8u_C3R, stateSize)
+ENTRY(qoriFGMMInit_8u_C3R, init)
+ENTRY(qoriFGMMForeground_8u_C3R, markForeground)
+ENTRY(qoriFGMMBackground_8u_C3R, renderBackground)
+
+} // namespace qor::stats

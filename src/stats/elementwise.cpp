@@ -3,9 +3,9 @@
 
 #include "frame/arithmetic.h"
 #include "frame/entry.h"
-#include "stats/forms.h"
+#include "stats/pixels.h"
 
-namespace qor {
+namespace qor::stats {
 namespace {
 
 // ---- Absolute differences
@@ -41,9 +41,7 @@ QorResult absDiffC(const T* src, int srcStep, T* dst, int dstStep, QoriRegionSiz
     const std::array source{imageOf<1>(src, srcStep, roi)};
     const Image<T> to = imageOf<1>(dst, dstStep, roi);
     if (const QorResult fault = checkImages<false>(source, to)) return fault;
-    T constant;
-    if constexpr (isFloat<T>) constant = value;
-    else constant = saturated<T>(value);
+    const T constant = isFloat<T> ? T(value) : saturated<T>(value);
     for (ptrdiff_t y = 0; y < to.height; ++y) {
         const T* a = source[0].row(y);
         T* out = to.row(y);
@@ -152,42 +150,43 @@ QorResult updateMotionHistory(const T* silhouette, int silhouetteStep, float* hi
 }
 
 } // namespace
-} // namespace qor
 
-ENTRY(qoriAbsDiff_8u_C1R, qor::absDiff<uint8_t, 1>)
-ENTRY(qoriAbsDiff_8u_C3R, qor::absDiff<uint8_t, 3>)
-ENTRY(qoriAbsDiff_16u_C1R, qor::absDiff<uint16_t, 1>)
-ENTRY(qoriAbsDiff_32f_C1R, qor::absDiff<float, 1>)
-ENTRY(qoriAbsDiffC_8u_C1R, qor::absDiffC)
-ENTRY(qoriAbsDiffC_16u_C1R, qor::absDiffC)
-ENTRY(qoriAbsDiffC_32f_C1R, qor::absDiffC)
+ENTRY(qoriAbsDiff_8u_C1R, absDiff<uint8_t, 1>)
+ENTRY(qoriAbsDiff_8u_C3R, absDiff<uint8_t, 3>)
+ENTRY(qoriAbsDiff_16u_C1R, absDiff<uint16_t, 1>)
+ENTRY(qoriAbsDiff_32f_C1R, absDiff<float, 1>)
+ENTRY(qoriAbsDiffC_8u_C1R, absDiffC)
+ENTRY(qoriAbsDiffC_16u_C1R, absDiffC)
+ENTRY(qoriAbsDiffC_32f_C1R, absDiffC)
 
-ENTRY(qoriAdd_8u32f_C1IR, qor::accumulate<qor::add>)
-ENTRY(qoriAdd_16u32f_C1IR, qor::accumulate<qor::add>)
-ENTRY(qoriAddSquare_8u32f_C1IR, qor::accumulate<qor::addSquare>)
-ENTRY(qoriAddSquare_16u32f_C1IR, qor::accumulate<qor::addSquare>)
-ENTRY(qoriAddSquare_32f_C1IR, qor::accumulate<qor::addSquare>)
-ENTRY(qoriAddProduct_8u32f_C1IR, qor::accumulateBoth<qor::addProduct>)
-ENTRY(qoriAddProduct_16u32f_C1IR, qor::accumulateBoth<qor::addProduct>)
-ENTRY(qoriAddProduct_32f_C1IR, qor::accumulateBoth<qor::addProduct>)
-ENTRY(qoriAddWeighted_8u32f_C1IR, qor::accumulate<qor::addWeighted>)
-ENTRY(qoriAddWeighted_16u32f_C1IR, qor::accumulate<qor::addWeighted>)
-ENTRY(qoriAddWeighted_32f_C1IR, qor::accumulate<qor::addWeighted>)
+ENTRY(qoriAdd_8u32f_C1IR, accumulate<add>)
+ENTRY(qoriAdd_16u32f_C1IR, accumulate<add>)
+ENTRY(qoriAddSquare_8u32f_C1IR, accumulate<addSquare>)
+ENTRY(qoriAddSquare_16u32f_C1IR, accumulate<addSquare>)
+ENTRY(qoriAddSquare_32f_C1IR, accumulate<addSquare>)
+ENTRY(qoriAddProduct_8u32f_C1IR, accumulateBoth<addProduct>)
+ENTRY(qoriAddProduct_16u32f_C1IR, accumulateBoth<addProduct>)
+ENTRY(qoriAddProduct_32f_C1IR, accumulateBoth<addProduct>)
+ENTRY(qoriAddWeighted_8u32f_C1IR, accumulate<addWeighted>)
+ENTRY(qoriAddWeighted_16u32f_C1IR, accumulate<addWeighted>)
+ENTRY(qoriAddWeighted_32f_C1IR, accumulate<addWeighted>)
 
-ENTRY(qoriAdd_8u32f_C1IMR, qor::accumulate<qor::add>)
-ENTRY(qoriAdd_16u32f_C1IMR, qor::accumulate<qor::add>)
-ENTRY(qoriAdd_32f_C1IMR, qor::accumulate<qor::add>)
-ENTRY(qoriAddSquare_8u32f_C1IMR, qor::accumulate<qor::addSquareMasked>)
-ENTRY(qoriAddSquare_16u32f_C1IMR, qor::accumulate<qor::addSquareMasked>)
-ENTRY(qoriAddSquare_32f_C1IMR, qor::accumulate<qor::addSquareMasked>)
-ENTRY(qoriAddProduct_8u32f_C1IMR, qor::accumulateBoth<qor::addProductMasked>)
-ENTRY(qoriAddProduct_16u32f_C1IMR, qor::accumulateBoth<qor::addProductMasked>)
-ENTRY(qoriAddProduct_32f_C1IMR, qor::accumulateBoth<qor::addProductMasked>)
-ENTRY(qoriAddWeighted_8u32f_C1IMR, qor::accumulate<qor::addWeighted>)
-ENTRY(qoriAddWeighted_16u32f_C1IMR, qor::accumulate<qor::addWeighted>)
-ENTRY(qoriAddWeighted_32f_C1IMR, qor::accumulate<qor::addWeighted>)
-ENTRY(qoriAddWeighted_32f_C1R, qor::weightedAverage)
+ENTRY(qoriAdd_8u32f_C1IMR, accumulate<add>)
+ENTRY(qoriAdd_16u32f_C1IMR, accumulate<add>)
+ENTRY(qoriAdd_32f_C1IMR, accumulate<add>)
+ENTRY(qoriAddSquare_8u32f_C1IMR, accumulate<addSquareMasked>)
+ENTRY(qoriAddSquare_16u32f_C1IMR, accumulate<addSquareMasked>)
+ENTRY(qoriAddSquare_32f_C1IMR, accumulate<addSquareMasked>)
+ENTRY(qoriAddProduct_8u32f_C1IMR, accumulateBoth<addProductMasked>)
+ENTRY(qoriAddProduct_16u32f_C1IMR, accumulateBoth<addProductMasked>)
+ENTRY(qoriAddProduct_32f_C1IMR, accumulateBoth<addProductMasked>)
+ENTRY(qoriAddWeighted_8u32f_C1IMR, accumulate<addWeighted>)
+ENTRY(qoriAddWeighted_16u32f_C1IMR, accumulate<addWeighted>)
+ENTRY(qoriAddWeighted_32f_C1IMR, accumulate<addWeighted>)
+ENTRY(qoriAddWeighted_32f_C1R, weightedAverage)
 
-ENTRY(qoriUpdateMotionHistory_8u32f_C1IR, qor::updateMotionHistory)
-ENTRY(qoriUpdateMotionHistory_16u32f_C1IR, qor::updateMotionHistory)
-ENTRY(qoriUpdateMotionHistory_32f_C1IR, qor::updateMotionHistory)
+ENTRY(qoriUpdateMotionHistory_8u32f_C1IR, updateMotionHistory)
+ENTRY(qoriUpdateMotionHistory_16u32f_C1IR, updateMotionHistory)
+ENTRY(qoriUpdateMotionHistory_32f_C1IR, updateMotionHistory)
+
+} // namespace qor::stats

@@ -4,7 +4,7 @@
 #include "frame/entry.h"
 #include "stats/forms.h"
 
-namespace qor {
+namespace qor::stats {
 
 struct ExtremesWithPositions
 {
@@ -25,17 +25,17 @@ struct ExtremesWithPositions
     }
 };
 
-} // namespace qor
+ENTRY(qoriMinMaxIndx_8u_C1R, measure<ExtremesWithPositions>)
+ENTRY(qoriMinMaxIndx_16u_C1R, measure<ExtremesWithPositions>)
+ENTRY(qoriMinMaxIndx_32f_C1R, measure<ExtremesWithPositions>)
+ENTRY(qoriMinMaxIndx_8u_C1MR, measure<ExtremesWithPositions>)
+ENTRY(qoriMinMaxIndx_16u_C1MR, measure<ExtremesWithPositions>)
+ENTRY(qoriMinMaxIndx_32f_C1MR, measure<ExtremesWithPositions>)
+ENTRY(qoriMinMaxIndx_8u_C3CR, measure<ExtremesWithPositions>)
+ENTRY(qoriMinMaxIndx_16u_C3CR, measure<ExtremesWithPositions>)
+ENTRY(qoriMinMaxIndx_32f_C3CR, measure<ExtremesWithPositions>)
+ENTRY(qoriMinMaxIndx_8u_C3CMR, measure<ExtremesWithPositions>)
+ENTRY(qoriMinMaxIndx_16u_C3CMR, measure<ExtremesWithPositions>)
+ENTRY(qoriMinMaxIndx_32f_C3CMR, measure<ExtremesWithPositions>)
 
-ENTRY(qoriMinMaxIndx_8u_C1R, qor::measure<qor::ExtremesWithPositions>)
-ENTRY(qoriMinMaxIndx_16u_C1R, qor::measure<qor::ExtremesWithPositions>)
-ENTRY(qoriMinMaxIndx_32f_C1R, qor::measure<qor::ExtremesWithPositions>)
-ENTRY(qoriMinMaxIndx_8u_C1MR, qor::measure<qor::ExtremesWithPositions>)
-ENTRY(qoriMinMaxIndx_16u_C1MR, qor::measure<qor::ExtremesWithPositions>)
-ENTRY(qoriMinMaxIndx_32f_C1MR, qor::measure<qor::ExtremesWithPositions>)
-ENTRY(qoriMinMaxIndx_8u_C3CR, qor::measure<qor::ExtremesWithPositions>)
-ENTRY(qoriMinMaxIndx_16u_C3CR, qor::measure<qor::ExtremesWithPositions>)
-ENTRY(qoriMinMaxIndx_32f_C3CR, qor::measure<qor::ExtremesWithPositions>)
-ENTRY(qoriMinMaxIndx_8u_C3CMR, qor::measure<qor::ExtremesWithPositions>)
-ENTRY(qoriMinMaxIndx_16u_C3CMR, qor::measure<qor::ExtremesWithPositions>)
-ENTRY(qoriMinMaxIndx_32f_C3CMR, qor::measure<qor::ExtremesWithPositions>)
+} // namespace qor::stats

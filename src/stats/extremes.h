@@ -4,7 +4,7 @@
 
 #include "stats/pixels.h"
 
-namespace qor {
+namespace qor::stats {
 
 template<class T>
 auto everywhere(T value)
@@ -129,4 +129,4 @@ void findExtremesOfChannels(const Image<const T>& image, T* least, T* most, Qori
     }
 }
 
-} // namespace qor
+} // namespace qor::stats

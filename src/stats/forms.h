@@ -5,18 +5,18 @@
 
 #include "stats/pixels.h"
 
-namespace qor {
+namespace qor::stats {
 
-template<class Measure, int channels, bool masked, class T, size_t images, class... Results>
-QorResult measureArea(const std::array<Image<const T>, images>& pixels, const Image<const uint8_t>& mask, int coi,
+template<class Measure, int channels, bool masked, class T, size_t count, class... Results>
+QorResult measureArea(const std::array<Image<const T>, count>& images, const Image<const uint8_t>& mask, int coi,
                       Results*... results)
 {
     if (Measure::resultsNeeded && (!results || ...)) return qorResultNullPointer;
-    constexpr bool sourceFirst = Measure::template sourceFirst<T, images>;
-    if (const QorResult fault = masked ? checkImages<sourceFirst>(pixels, mask) : checkImages<sourceFirst>(pixels))
+    constexpr bool sourceFirst = Measure::template sourceFirst<T, count>;
+    if (const QorResult fault = masked ? checkImages<sourceFirst>(images, mask) : checkImages<sourceFirst>(images))
         return fault;
     if (coi < 1 || coi > channels) return qorResultChannelOfInterestOutside;
-    return Measure::of(Area<T, images, channels, masked>{pixels, mask, Channel<T, channels>(coi - 1)}, results...);
+    return Measure::of(Area<T, count, channels, masked>{images, mask, Channel<T, channels>(coi - 1)}, results...);
 }
 
 template<class Measure, class T, class... Results>
@@ -62,4 +62,4 @@ QorResult measure(const T* src1, int src1Step, const T* src2, int src2Step, cons
                                          imageOf<1>(mask, maskStep, roi), coi, results...);
 }
 
-} // namespace qor
+} // namespace qor::stats

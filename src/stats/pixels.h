@@ -8,7 +8,7 @@
 #include <array>
 #include <bit>
 
-namespace qor {
+namespace qor::stats {
 
 template<class T>
 constexpr bool isFloat = std::is_same_v<T, float>;
@@ -40,6 +40,7 @@ QorResult checkImages(const std::array<Image<T>, n>& sources, const Image<Others
     return checkSteps(first, last, others...);
 }
 
+using qor::fma;
 inline __m256 fma(__m256 a, __m256 b, __m256 c) { return _mm256_fmadd_ps(a, b, c); }
 
 // Eight floats, or as many integers as fill a register.
@@ -70,17 +71,21 @@ __m256i equal(__m256i a, __m256i b)
     else return _mm256_cmpeq_epi32(a, b);
 }
 
+template<class V>
+V load(const uint8_t* p)
+{
+    V value;
+    std::memcpy(&value, p, sizeof value);
+    return value;
+}
+
 // The first `count` of 16 bytes, with 0 behind them. Nothing beyond them is read.
 [[gnu::noinline]] inline __m128i firstBytes(const uint8_t* p, ptrdiff_t count)
 {
-    auto load = [](auto value, const uint8_t* from) {
-        std::memcpy(&value, from, sizeof value);
-        return value;
-    };
     if (count >= 16) return _mm_loadu_si128((const __m128i*)p);
-    if (count > 8) return _mm_set_epi64x(load(uint64_t(), p + count - 8) >> 8 * (16 - count), load(uint64_t(), p));
+    if (count > 8) return _mm_set_epi64x(load<uint64_t>(p + count - 8) >> 8 * (16 - count), load<uint64_t>(p));
     if (count >= 4)
-        return _mm_cvtsi64_si128(load(uint32_t(), p) | uint64_t(load(uint32_t(), p + count - 4)) << 8 * (count - 4));
+        return _mm_cvtsi64_si128(load<uint32_t>(p) | uint64_t(load<uint32_t>(p + count - 4)) << 8 * (count - 4));
     if (count > 0) return _mm_cvtsi32_si128(p[0] | p[count / 2] << 8 * (count / 2) | p[count - 1] << 8 * (count - 1));
     return _mm_setzero_si128();
 }
@@ -88,6 +93,9 @@ inline __m256i firstBytesOf32(const uint8_t* p, ptrdiff_t count)
 {
     return _mm256_set_m128i(firstBytes(p + 16, count - 16), firstBytes(p, count));
 }
+
+// How many bytes are not selected away.
+inline int countSelectedBytes(__m256i unselected) { return std::popcount(~unsigned(_mm256_movemask_epi8(unselected))); }
 
 // The elements of three-channel pixels that fill half a register lie in three pieces of 16 bytes. These shuffles, for
 // each channel one a piece, move its elements to their places and clear the others.
@@ -135,6 +143,7 @@ struct PixelRow
 {
     const Channel<T, channels>& channel;
     std::array<const T*, images> first;
+    std::array<ptrdiff_t, images> toNext; // bytes to the next row; none behind the last
     const uint8_t* mask;
 
     bool selects(ptrdiff_t x) const { return !masked || mask[x]; }
@@ -145,9 +154,7 @@ struct PixelRow
     ptrdiff_t countSelected(ptrdiff_t width) const
     {
         if (!masked) return width;
-        auto count = [](__m256i bytes) {
-            return std::popcount(~unsigned(_mm256_movemask_epi8(equal<uint8_t>(bytes, _mm256_setzero_si256()))));
-        };
+        auto count = [](__m256i bytes) { return countSelectedBytes(equal<uint8_t>(bytes, _mm256_setzero_si256())); };
         ptrdiff_t selected = 0, x = 0;
         for (; x + 32 <= width; x += 32) selected += count(_mm256_loadu_si256((const __m256i*)(mask + x)));
         return selected + count(firstBytesOf32(mask + x, width - x));
@@ -166,6 +173,10 @@ struct Pixels
     {
         const uint8_t* p = (const uint8_t*)(row.first[image] + x * channels);
         const ptrdiff_t bytes = count * channels * ptrdiff_t(sizeof(T));
+        // The same pixels of the next row are fetched ahead: beyond the caches that doubles the speed.
+        if constexpr (!partial && sizeof(T) * channels > 1)
+            for (int i = 0; i < channels; i += 2)
+                _mm_prefetch((const char*)p + row.toNext[image] + 64 * i, _MM_HINT_T0);
         if constexpr (channels == 1)
             return asRegister<T>(partial ? firstBytesOf32(p, bytes) : _mm256_loadu_si256((const __m256i*)p));
         else
@@ -194,7 +205,7 @@ struct Pixels
             return equal<T>(_mm256_cvtepu8_epi32(bytes), zero);
         }
     }
-    int countSelected() const { return std::popcount(~unsigned(_mm256_movemask_epi8(unselected()))) / int(sizeof(T)); }
+    int countSelected() const { return countSelectedBytes(unselected()) / int(sizeof(T)); }
     template<class V>
     V keepSelected(V values) const
     {
@@ -214,6 +225,7 @@ Pixels<true, T, images, channels, masked> pixelsFrom(const PixelRow<T, images, c
     return {row, x, count};
 }
 
+// The region to be measured.
 template<class T, int count, int channels, bool masked>
 struct Area
 {
@@ -224,10 +236,13 @@ struct Area
 
     PixelRow<T, count, channels, masked> row(ptrdiff_t y) const
     {
-        PixelRow<T, count, channels, masked> row{channel, {}, masked ? mask.row(y) : nullptr};
-        for (int i = 0; i < count; ++i) row.first[i] = images[i].row(y);
+        PixelRow<T, count, channels, masked> row{channel, {}, {}, masked ? mask.row(y) : nullptr};
+        for (int i = 0; i < count; ++i) {
+            row.first[i] = images[i].row(y);
+            row.toNext[i] = y + 1 < height ? images[i].step : 0;
+        }
         return row;
     }
 };
 
-} // namespace qor
+} // namespace qor::stats

@@ -1,0 +1,344 @@
+// Sums and maxima over the selected pixels of a region.
+#pragma once
+
+#include "stats/pixels.h"
+
+#include <functional>
+
+namespace qor::stats {
+
+// ---- Sums of integers are exact, so their order is free.
+
+// Sums of 32 bits, which hold as many steps, and of 64 bits.
+class ExactSum
+{
+public:
+    static constexpr int64_t stepsHeld = 16384;
+
+    void widen()
+    {
+        wide += _mm256_blend_epi32(narrow, __m256i{}, 0xAA) + _mm256_srli_epi64(narrow, 32);
+        narrow = __m256i{};
+    }
+    uint64_t total()
+    {
+        widen();
+        return uint64_t(wide[0] + wide[1] + wide[2] + wide[3]);
+    }
+
+protected:
+    void addSums(__m256i sums) { narrow = _mm256_add_epi32(narrow, sums); }
+
+private:
+    __m256i narrow{}, wide{};
+};
+
+template<class T>
+struct Sum : ExactSum
+{
+    void add(__m256i v)
+    {
+        if constexpr (sizeof(T) == 1) addSums(_mm256_sad_epu8(v, __m256i{}));
+        else addSums(_mm256_add_epi32(_mm256_blend_epi16(v, __m256i{}, 0xAA), _mm256_srli_epi32(v, 16)));
+    }
+};
+
+template<class T>
+struct Squares;
+
+template<>
+struct Squares<uint8_t> : ExactSum
+{
+    void add(__m256i v)
+    {
+        const __m256i even = v & _mm256_set1_epi16(255), odd = _mm256_srli_epi16(v, 8);
+        addSums(_mm256_add_epi32(_mm256_madd_epi16(even, even), _mm256_madd_epi16(odd, odd)));
+    }
+};
+
+template<>
+struct Squares<uint16_t>
+{
+    Sum<uint16_t> low, high; // the halves of the squares
+
+    void add(__m256i v)
+    {
+        low.add(_mm256_mullo_epi16(v, v));
+        high.add(_mm256_mulhi_epu16(v, v));
+    }
+    void widen()
+    {
+        low.widen();
+        high.widen();
+    }
+    uint64_t total() { return low.total() + (high.total() << 16); }
+};
+
+template<class T>
+class Highest
+{
+public:
+    void add(__m256i v)
+    {
+        if constexpr (sizeof(T) == 1) highest = _mm256_max_epu8(highest, v);
+        else highest = _mm256_max_epu16(highest, v);
+    }
+    void widen() {}
+    uint64_t total() const
+    {
+        const auto values = elements<T>(highest);
+        return *std::max_element(values.begin(), values.end());
+    }
+
+private:
+    __m256i highest{};
+};
+
+// ---- The order of float additions is part of the result. Eight lanes collect a row's groups of eight pixels, and a
+// ---- single sum the pixels left over; both are added up in double precision.
+
+// Which lanes meet when they are joined two by two.
+struct Joining
+{
+    std::array<int, 4> sums;
+    std::array<int, 8> highest;
+};
+constexpr Joining ofOne{{0, 2, 1, 3}, {0, 4, 2, 6, 1, 5, 3, 7}};
+constexpr Joining ofDifference{{0, 1, 2, 3}, {0, 1, 4, 5, 2, 3, 6, 7}};
+constexpr Joining ofReference{{0, 1, 2, 3}, {1, 0, 5, 4, 3, 2, 7, 6}};
+
+template<class V, size_t n, class Join>
+V joined(const std::array<V, n>& lanes, const std::array<int, n>& order, Join join)
+{
+    std::array<V, n> values;
+    for (size_t i = 0; i < n; ++i) values[i] = lanes[order[i]];
+    for (size_t left = n / 2; left; left /= 2)
+        for (size_t i = 0; i < left; ++i) values[i] = join(values[2 * i], values[2 * i + 1]);
+    return values[0];
+}
+
+// The pixels of a channel of interest lie in lanes of their own order.
+template<int channels>
+__m256 asLanes(__m256 pixels)
+{
+    return channels == 1 ? pixels : _mm256_permutevar8x32_ps(pixels, _mm256_setr_epi32(0, 3, 6, 1, 4, 7, 2, 5));
+}
+
+template<int channels>
+class DoubleSum
+{
+public:
+    void add(__m256 pixels)
+    {
+        const __m256 lanes = asLanes<channels>(pixels);
+        const __m256d low = _mm256_cvtps_pd(_mm256_castps256_ps128(lanes));
+        sums = low + (_mm256_cvtps_pd(_mm256_extractf128_ps(lanes, 1)) + sums);
+    }
+    void add(float sumOfRest) { rest += sumOfRest; }
+    double total(const Joining& order) const { return joined(elements<double>(sums), order.sums, std::plus()) + rest; }
+
+private:
+    __m256d sums{};
+    double rest = 0;
+};
+
+// How values enter a sum: two groups of eight together, or one value in each lane after the other.
+struct Added
+{
+    static void pair(__m256& sum, __m256&, __m256 a, __m256 b) { sum += a + b; }
+    static auto next(auto sum, auto x) { return sum + x; }
+    static float rest(float sum, float x) { return next(sum, x); }
+};
+struct Squared
+{
+    static void pair(__m256& sum, __m256&, __m256 a, __m256 b) { sum += fma(a, a, b * b); }
+    static auto next(auto sum, auto x) { return fma(x, x, sum); }
+    static float rest(float sum, float x) { return next(sum, x); }
+};
+struct SquaredRestRounded : Squared
+{
+    static float rest(float sum, float x) { return sum + x * x; }
+};
+struct SquaredApart : Squared
+{
+    static void pair(__m256& sum, __m256& second, __m256 a, __m256 b)
+    {
+        sum = next(sum, a);
+        second = next(second, b);
+    }
+};
+
+template<class Rule, int channels>
+class RowSums
+{
+public:
+    void addPair(__m256 a, __m256 b) { Rule::pair(lanes, secondLanes, a, b); }
+    void add(__m256 c) { lanes = Rule::next(lanes, c); }
+    void add(float x) { rest = Rule::rest(rest, x); }
+    void endRow()
+    {
+        sums.add(lanes + secondLanes);
+        sums.add(rest);
+        lanes = secondLanes = __m256{};
+        rest = 0;
+    }
+    double total(const Joining& order) const { return sums.total(order); }
+
+private:
+    DoubleSum<channels> sums;
+    __m256 lanes{}, secondLanes{};
+    float rest = 0;
+};
+
+// Lanes that run on across rows, until they have collected 480 groups.
+template<int channels>
+class RunningSum
+{
+public:
+    void addPair(__m256 a, __m256 b)
+    {
+        lanes = (lanes + a) + b;
+        if (groups >= 480) flush();
+        groups += 2;
+    }
+    void add(__m256 c)
+    {
+        lanes += c;
+        ++groups;
+    }
+    void add(float x) { rest += x; }
+    void endRow()
+    {
+        sums.add(rest);
+        rest = 0;
+    }
+    double total(const Joining& order)
+    {
+        flush();
+        return sums.total(order);
+    }
+
+private:
+    void flush()
+    {
+        sums.add(lanes);
+        lanes = __m256{};
+        groups = 0;
+    }
+
+    DoubleSum<channels> sums;
+    __m256 lanes{};
+    float rest = 0;
+    ptrdiff_t groups = 0;
+};
+
+// A NaN takes the place of what it meets, and the next value that of the NaN.
+template<int channels>
+class HighestFloat
+{
+public:
+    void addPair(__m256 a, __m256 b)
+    {
+        add(a);
+        add(b);
+    }
+    void add(__m256 c) { lanes = _mm256_max_ps(lanes, c); }
+    void add(float x) { rest = higher(rest, x); }
+    void endRow() {}
+    double total(const Joining& order) const
+    {
+        const auto values = elements<float>(asLanes<channels>(lanes));
+        return higher(joined(values, order.highest, higher), rest);
+    }
+
+private:
+    static float higher(float a, float b) { return a > b ? a : b; }
+
+    __m256 lanes{};
+    float rest = 0;
+};
+
+// ---- The walk over the region
+
+template<class T, class OfFloats, class OfIntegers>
+using TotalOf = std::conditional_t<isFloat<T>, OfFloats, OfIntegers>;
+
+// What is summed: a value formed from the pixels of one image or of two, `at(0)` and `at(1)`.
+template<class Total, class Value>
+struct Term
+{
+    Value value;
+    Total sum{};
+
+    double total(const Joining& order)
+    {
+        if constexpr (requires { sum.total(order); }) return sum.total(order);
+        else return double(sum.total());
+    }
+};
+template<class Total, class Value>
+Term<Total, Value> term(const Value& value)
+{
+    return {value};
+}
+
+template<class T, int images, int channels, bool masked, class... Terms>
+int64_t addExactly(const Area<T, images, channels, masked>& area, Terms&... terms)
+{
+    int64_t selected = 0, steps = 0;
+    auto add = [&](const auto& pixels) {
+        (terms.sum.add(pixels.keepSelected(terms.value(pixels))), ...);
+        selected += pixels.countSelected();
+        if (++steps % ExactSum::stepsHeld == 0) [[unlikely]]
+            (terms.sum.widen(), ...);
+    };
+    for (ptrdiff_t y = 0; y < area.height; ++y) {
+        const auto row = area.row(y);
+        ptrdiff_t x = 0;
+        for (; x + perRegister<T> <= area.width; x += perRegister<T>) add(pixelsFrom(row, x));
+        if (x < area.width) add(pixelsFrom(row, x, area.width - x));
+    }
+    return selected;
+}
+
+// How many of the pixels behind the last whole group make one more, if there are as many; the others go one by one.
+enum class LastGroup { none, ofFour, ofAll };
+
+template<LastGroup lastGroup, int images, int channels, bool masked, class... Terms>
+int64_t addInOrder(const Area<float, images, channels, masked>& area, Terms&... terms)
+{
+    int64_t selected = 0;
+    auto add = [&](const auto& pixels) { (terms.sum.add(pixels.keepSelected(terms.value(pixels))), ...); };
+    for (ptrdiff_t y = 0; y < area.height; ++y) {
+        const auto row = area.row(y);
+        ptrdiff_t x = 0;
+        for (; x + 16 <= area.width; x += 16) {
+            const auto a = pixelsFrom(row, x), b = pixelsFrom(row, x + 8);
+            (terms.sum.addPair(a.keepSelected(terms.value(a)), b.keepSelected(terms.value(b))), ...);
+        }
+        if (x + 8 <= area.width) {
+            add(pixelsFrom(row, x));
+            x += 8;
+        }
+        const ptrdiff_t left = area.width - x, last = lastGroup == LastGroup::ofAll ? left : left / 4 * 4;
+        if (lastGroup != LastGroup::none && last) {
+            add(pixelsFrom(row, x, last));
+            x += last;
+        }
+        for (; x < area.width; ++x)
+            if (row.selects(x)) (terms.sum.add(terms.value(row.one(x))), ...);
+        (terms.sum.endRow(), ...);
+        selected += row.countSelected(area.width);
+    }
+    return selected;
+}
+
+// Sums the terms and returns the number of selected pixels.
+template<LastGroup lastGroup, class T, int images, int channels, bool masked, class... Terms>
+int64_t addUp(const Area<T, images, channels, masked>& area, Terms&... terms)
+{
+    if constexpr (isFloat<T>) return addInOrder<lastGroup>(area, terms...);
+    else return addExactly(area, terms...);
+}
+
+} // namespace qor::stats
