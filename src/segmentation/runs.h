@@ -218,12 +218,12 @@ struct RunFinder
         return std::min(from, to);
     }
 
-    // The whole run of a pixel, perhaps known to be its first: it goes on as long as the next pixel joins from its end.
-    Run through(ptrdiff_t x, ptrdiff_t y, bool isFirst = false) const
+    // The whole run of a pixel: it goes on as long as the next pixel joins from its end.
+    Run through(ptrdiff_t x, ptrdiff_t y) const
     {
         const ptrdiff_t right = next<false>(x + 1, image.width, y, -1);
         ptrdiff_t left = x;
-        while (left > 0 && !isFirst) {
+        while (left > 0) {
             if (left >= whole && left - whole + reached < image.width) {
                 const uint32_t missing = many(left - whole, y, 1, 0) ^ every;
                 left -= whole;
@@ -235,6 +235,27 @@ struct RunFinder
             --left;
         }
         return {uint32_t(y * image.width + left), uint32_t(right - left)};
+    }
+
+    // Calls found(run) for each run that has pixels in [from, to), if a register can tell them. Short runs are found
+    // twice as fast as one after the other. Only for pixels that join whichever neighbour they are reached from.
+    template<class Found>
+    bool findAtOnce(ptrdiff_t from, ptrdiff_t to, ptrdiff_t y, const Found& found) const
+    {
+        const ptrdiff_t start = std::max<ptrdiff_t>(std::min((from + to - whole) / 2, image.width - reached), 0);
+        if (from < start || to > start + whole || image.width < reached) return false;
+
+        constexpr uint64_t ones = ~uint64_t(0);
+        const uint64_t pixels = many(start, y, 0, 0), elements = channels == 3 ? pixels * 7 : pixels;
+        uint64_t left = pixels & ones << (from - start) * channels & ~(ones << (to - start) * channels);
+        while (left) {
+            const int at = std::countr_zero(left), end = at + std::countr_zero(~(elements >> at));
+            const int begin = at + 1 - std::countl_zero(~(elements << (63 - at)));
+            if (begin == 0 || end == whole * channels) found(through(start + at / channels, y)); // may go on
+            else found(Run{uint32_t(y * image.width + start + begin / channels), uint32_t((end - begin) / channels)});
+            left &= ones << end;
+        }
+        return true;
     }
 };
 
@@ -265,7 +286,7 @@ Region growRegion(const Finder& finder, Run seed, bool diagonal, Run* waiting, c
     const ptrdiff_t width = finder.image.width, height = finder.image.height, reach = diagonal;
     Region region;
     Run* end = waiting;
-    ptrdiff_t lastY = -1, lastLeft = 0, lastRight = 0; // the run before, if it is a long one
+    ptrdiff_t lastY = -1, lastLeft = 0, lastRight = 0; // the run before, mostly the one that led here
     take(seed);
     for (Run run = seed;; run = *--end) {
         const ptrdiff_t y = run.first / uint32_t(width), left = run.first % uint32_t(width), right = left + run.length;
@@ -275,18 +296,23 @@ Region growRegion(const Finder& finder, Run seed, bool diagonal, Run* waiting, c
         region.top = std::min(region.top, y);
         region.bottom = std::max(region.bottom, y + 1);
 
+        auto add = [&](Run found) {
+            take(found);
+            *end++ = found;
+        };
         auto search = [&](ptrdiff_t from, ptrdiff_t to, ptrdiff_t row, ptrdiff_t dx) {
-            for (ptrdiff_t x; (x = finder.next(from, to, row, dx, y - row)) < to;) {
-                const Run found = finder.through(x, row, !Finder::asksNeighbour && x > from);
-                take(found);
-                *end++ = found;
+            while ((from = finder.next(from, to, row, dx, y - row)) < to) {
+                const Run found = finder.through(from, row);
+                add(found);
                 from = found.first + found.length - row * width;
             }
         };
         auto searchRow = [&](ptrdiff_t from, ptrdiff_t to, ptrdiff_t row, ptrdiff_t dx) {
             from = std::max<ptrdiff_t>(from, 0);
             to = std::min(to, width);
-            if (row == lastY) { // most often this run was found from there
+            if constexpr (!Finder::asksNeighbour)
+                if (finder.findAtOnce(from, to, row, add)) return;
+            if (row == lastY) {
                 search(from, std::min(to, lastLeft), row, dx);
                 from = std::max(from, lastRight);
             }
@@ -300,7 +326,7 @@ Region growRegion(const Finder& finder, Run seed, bool diagonal, Run* waiting, c
         }
         done(run);
         if (end == waiting) return region;
-        lastY = run.length > 64 ? y : -1; // a short one is searched again sooner than told apart
+        lastY = y;
         lastLeft = left;
         lastRight = right;
     }
