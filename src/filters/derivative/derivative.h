@@ -4,6 +4,7 @@
 //     magnitudeL2(gx, gy), angle(gx, gy)                     // of the gradient at one pixel
 #pragma once
 
+#include "filters/derivative/short_rows.h"
 #include "filters/ring.h"
 #include "frame/arithmetic.h"
 
@@ -138,46 +139,22 @@ void deriveColumns(const Derivative<Along, Down>& derivative, const Image<const 
     filterRows(ring, src.height, reach, border.rows, makeRow, writeRow);
 }
 
-// Short rows are filtered many at a time: one behind the other, each with its ends, they are like one long row.
 template<int K, class Along, class Down, class Pixel, class Result>
 void deriveNarrow(const Derivative<Along, Down>& derivative, const Image<const Pixel>& src, const Image<Result>& dst,
                   const Border& border, Pixel value)
 {
-    constexpr ptrdiff_t reach = K / 2, room = 16 * narrowWidth<Result>;
-    Pixel pixels[room];
+    constexpr ptrdiff_t side = K / 2, room = 16 * narrowWidth<Result>;
+    constexpr Reach reach{side, side, side, side};
+    const ptrdiff_t pitch = reach.pitch(src.width);
     Result results[room];
-    const ptrdiff_t width = src.width, pitch = width + 2 * reach, most = room / pitch - 2 * reach;
-    const Pixel constant = constantRow<K>(derivative.along, value);
-    ptrdiff_t left[reach], right[reach];
-    for (int i = 0; i < reach; ++i) {
-        left[i] = border.columns.source(i - reach, width);
-        right[i] = border.columns.source(width + i, width);
-    }
-    auto copyRow = [&](ptrdiff_t y, Pixel* out) {
-        const ptrdiff_t source = border.rows.source(y, src.height);
-        if (source == madeUp) {
-            std::fill_n(out, pitch, constant);
-            return;
-        }
-        const Pixel* row = src.row(source);
-        auto pixel = [&](ptrdiff_t x) { return *(x == madeUp ? &value : row + x); };
-        std::copy_n(row, width, out + reach);
-        for (int i = 0; i < reach; ++i) {
-            out[i] = pixel(left[i]);
-            out[reach + width + i] = pixel(right[i]);
-        }
-    };
-
-    ptrdiff_t next = -reach; // the first row that has no results yet
-    for (ptrdiff_t top = 0; top < src.height; top += most) {
-        const ptrdiff_t bottom = std::min(top + most, src.height), first = next;
-        for (; next < bottom + reach; ++next) copyRow(next, pixels + (next - first) * pitch);
-        combineRows<K>(derivative.along, spaced<K>(pixels, 1), results + (first - top + reach) * pitch, 0,
-                       (next - first) * pitch - 2 * reach);
-        for (ptrdiff_t y = top; y < bottom; ++y)
-            combineRows<K>(derivative.down, spaced<K>(results + (y - top) * pitch, pitch), dst.row(y), 0, width);
-        std::copy_n(results + (bottom - top) * pitch, 2 * reach * pitch, results);
-    }
+    filterShortRows<room>(src, reach, border, value, constantRow<K>(derivative.along, value),
+                          [&](ptrdiff_t top, ptrdiff_t bottom, const Pixel* pixels) {
+                              combineRows<K>(derivative.along, spaced<K>(pixels, 1), results, 0,
+                                             (bottom - top + 2 * side) * pitch - 2 * side);
+                              for (ptrdiff_t y = top; y < bottom; ++y)
+                                  combineRows<K>(derivative.down, spaced<K>(results + (y - top) * pitch, pitch),
+                                                 dst.row(y), 0, src.width);
+                          });
 }
 
 // Derives over K x K pixels, K being 3 or 5, into another image.
