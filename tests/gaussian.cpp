@@ -4,6 +4,8 @@
 #include "support/memory.h"
 #include "support/pixels.h"
 
+#include <bit>
+#include <cfenv>
 #include <string>
 #include <vector>
 
@@ -198,31 +200,322 @@ struct Model
     }
 };
 
+template<class T, int channels>
+static void checkBits(const Kind<T, channels>& kind, int width, int height, int size, QoriBorderWord border)
+{
+    SCOPED_TRACE(testing::Message() << "type " << kind.type << " C" << channels << ", size " << size << ", border "
+                                    << std::hex << border << std::dec << ", " << width << "x" << height);
+    const float sigma = size / 3.0f;
+    const T values[] = {T(-3), 77, 130};
+    const TestImage<T> src(width, height, channels, {.around = inMemory(border, size / 2)});
+    Random(width).fill(src);
+    const Model<T, channels> expected(src, border, values, size, sigma);
+    const TestImage<T> dst(width, height, channels);
+    smooth(kind, src, dst, size, sigma, border, values);
+    EXPECT_TRUE(samePixels(dst, expected));
+    if (border < 16) {
+        smooth(kind, src, src, size, sigma, border, values);
+        EXPECT_TRUE(samePixels(src, dst));
+    }
+}
+
 TEST(Gaussian, AddsInTheSameOrderWhereverImagesLie)
 {
     forEachKind([]<class T, int channels>(const Kind<T, channels>& kind) {
-        auto check = [&](int width, int height, int size, QoriBorderWord border) {
-            SCOPED_TRACE(testing::Message()
-                         << "type " << kind.type << " C" << channels << ", size " << size << ", border " << std::hex
-                         << border << std::dec << ", " << width << "x" << height);
-            const float sigma = size / 3.0f;
-            const T values[] = {T(-3), 77, 130};
-            const TestImage<T> src(width, height, channels, {.around = inMemory(border, size / 2)});
-            Random(width).fill(src);
-            const Model<T, channels> expected(src, border, values, size, sigma);
-            const TestImage<T> dst(width, height, channels);
-            smooth(kind, src, dst, size, sigma, border, values);
-            EXPECT_TRUE(samePixels(dst, expected));
-            if (border < 16) {
-                smooth(kind, src, src, size, sigma, border, values);
-                EXPECT_TRUE(samePixels(src, dst));
-            }
-        };
         for (const int size : {3, 5, 7, 9, 15})
             for (const QoriBorderWord border : {1, 3, 6, 0xF0, 0x13, 0x26, 0x41, 0x83, 0xC6}) {
-                for (int width = 1; width <= 2 * size; ++width) check(width, 1 + width * 7 % (2 * size), size, border);
-                for (const int width : {37, 50, 94}) check(width, 4, size, border);
+                for (int width = 1; width <= 44; ++width)
+                    checkBits(kind, width, 1 + width * 7 % (2 * size), size, border);
+                checkBits(kind, 94, 4, size, border);
             }
-        if (std::is_same_v<T, float> && channels == 1) check(1111, 1000, 5, 1); // written past the caches
+        if constexpr (std::is_same_v<T, float>) checkBits(kind, 1111, 1000, 5, 1); // written past the caches
     });
+}
+
+TEST(Gaussian, RoundsAsTheCallerDoes)
+{
+    std::fesetround(FE_DOWNWARD);
+    forEachKind([](const auto& kind) {
+        for (const int size : {3, 5, 7, 9}) checkBits(kind, 43, 5, size, 1);
+    });
+    std::fesetround(FE_TONEAREST);
+}
+
+TEST(Gaussian, SmoothsASinglePixel)
+{
+    forEachKind([]<class T, int channels>(const Kind<T, channels>& kind) {
+        const TestImage<T> src(7, 7, channels), dst(7, 7, channels);
+        Random(1).fill(src, 0, 0);
+        std::fill_n(&src.at(3, 3), channels, T(255));
+        smooth(kind, src, dst, 5, 1, qoriEdgeReplicate, static_cast<const T*>(nullptr));
+        const int quarter[4][4] = {{41, 25, 6, 0}, {25, 15, 3, 0}, {6, 3, 1, 0}, {0, 0, 0, 0}};
+        EXPECT_TRUE(samePixels(dst, [&](int x, int y, int c) {
+            const int expected = quarter[abs(y - 3)][abs(x - 3)];
+            return std::lrint(dst.at(x, y, c)) == expected ? dst.at(x, y, c) : T(expected);
+        }));
+    });
+}
+
+TEST(Gaussian, ClassicAndBorderValueFormsGiveTheSameImage)
+{
+    forEachKind([]<class T, int channels>(const Kind<T, channels>& kind) {
+        const TestImage<T> src(21, 6, channels, {.around = {3, 3, 3, 3}});
+        Random(2).fill(src);
+        const T values[] = {9, 99, 66};
+        for (const QorPixelType specType : {qorPixel8u, qorPixel16u, qorPixel16s, qorPixel32f}) // serves them all
+            for (const QoriBorderWord border : {1, 3, 6, 0xF0, 0x46}) {
+                SCOPED_TRACE(testing::Message() << "type " << kind.type << " C" << channels << ", spec type "
+                                                << specType << ", border " << std::hex << border);
+                int specSize = 0, bufferSize = 0;
+                ASSERT_EQ(qoriFilterGaussianGetBufferSize(src.size(), 7, specType, channels, &specSize, &bufferSize),
+                          0);
+                const WorkBuffer memory(specSize, 33), buffer(bufferSize);
+                auto* spec = reinterpret_cast<QoriFilterGaussianSpec*>(memory.data());
+                ASSERT_EQ(qoriFilterGaussianInit(src.size(), 7, 1.5f, border, specType, channels, spec, buffer.data()),
+                          0);
+
+                const TestImage<T> expected(21, 6, channels), dst(21, 6, channels);
+                smooth(kind, src, expected, 7, 1.5f, border, values);
+                typename Kind<T, channels>::Value value{};
+                if constexpr (channels == 1) value = *values;
+                else value = values;
+                EXPECT_EQ(kind.withValue(src.data(), src.step(), dst.data(), dst.step(), src.size(), value, spec,
+                                         buffer.data()),
+                          0);
+                EXPECT_TRUE(samePixels(dst, expected));
+
+                const QoriBorderWord other = 0x13; // the classic form doesn't take the border from the spec
+                smooth(kind, src, expected, 7, 1.5f, other, values);
+                EXPECT_EQ(kind.classic(src.data(), src.step(), dst.data(), dst.step(), src.size(), other, nullptr, spec,
+                                       buffer.data()),
+                          0);
+                EXPECT_TRUE(samePixels(dst, expected));
+            }
+    });
+}
+
+template<class T>
+static std::vector<T> read(const void* from, size_t count)
+{
+    std::vector<T> values(count);
+    std::memcpy(values.data(), from, count * sizeof(T));
+    return values;
+}
+
+TEST(Gaussian, BuildsTheSpec)
+{
+    struct Case
+    {
+        float sigma;
+        std::vector<uint32_t> taps; // as bits, the outermost first
+    };
+    const Case cases[] = {
+        {1, {0x3E8C52B9, 0x3EE75A8E}},
+        {1, {0x3D5F2F87, 0x3E7A0FEB, 0x3ECE2434}},
+        {1, {0x3B91431A, 0x3D5D34F4, 0x3E77D858, 0x3ECC5051}},
+        {1e-30f, {0, 0, 0x3F800000}}, // copies the image
+    };
+    for (const auto& [sigma, taps] : cases) {
+        const int size = 2 * int(taps.size()) - 1;
+        alignas(64) uint8_t memory[512] = {}, unused[64];
+        auto* spec = reinterpret_cast<QoriFilterGaussianSpecL*>(memory);
+        ASSERT_EQ(qoriFilterGaussianInit_L({1, 1}, size, sigma, 1, qorPixel16u, 1, spec, unused), 0);
+        EXPECT_TRUE(sameValues(read<int>(memory, 5), std::vector<int>{size, 64, qorPixel16u, 0, 0}));
+        EXPECT_TRUE(sameValues(read<uint32_t>(memory + 64, taps.size()), taps));
+
+        // In the classic spec the whole kernel comes first.
+        const int inner = 32 * size + 36;
+        auto* classic = reinterpret_cast<QoriFilterGaussianSpec*>(memory);
+        ASSERT_EQ(qoriFilterGaussianInit({1, 1}, size, sigma, 3, qorPixel32f, 1, classic, unused), 0);
+        EXPECT_TRUE(sameValues(read<int>(memory, 5), std::vector<int>{size, 20, qorPixel32f, 3, 0}));
+        EXPECT_TRUE(sameValues(read<int>(memory + inner, 3), std::vector<int>{size, 64, qorPixel32f}));
+        EXPECT_TRUE(sameValues(read<uint32_t>(memory + (inner + 20 + 63) / 64 * 64, taps.size()), taps));
+        for (int i = 0; i < size * 8; ++i)
+            EXPECT_NEAR(read<float>(memory + 32, size * 8)[i],
+                        std::bit_cast<float>(taps[std::min(i / 8, size - 1 - i / 8)]), 1e-7);
+    }
+
+    alignas(64) uint8_t memory[512], unused[64];
+    auto* spec = reinterpret_cast<QoriFilterGaussianSpec*>(memory);
+    ASSERT_EQ(qoriFilterGaussianInit({1, 1}, 3, 1e-30f, 6, qorPixel8u, 3, spec, unused), 0);
+    EXPECT_TRUE(sameValues(read<int>(memory, 5), std::vector<int>{3, 20, qorPixel8u, 6, 12}));
+    EXPECT_TRUE(sameValues(read<uint16_t>(memory + 32, 3), std::array<uint16_t, 3>{0, 4096, 0}));
+    ASSERT_EQ(qoriFilterGaussianInit({1, 1}, 3, 1, 6, qorPixel16s, 3, spec, unused), 0);
+    EXPECT_TRUE(sameValues(read<uint16_t>(memory + 32, 3), std::array<uint16_t, 3>{8981, 14807, 8981}));
+}
+
+TEST(Gaussian, ReportsSizes)
+{
+    struct Case
+    {
+        QoriRegionSize roi;
+        int size;
+        QorPixelType type;
+        int channels;
+        int spec, buffer, wideSpec, wideBuffer;
+    };
+    const Case cases[] = {
+        {{100, 50}, 3, qorPixel8u, 1, 220, 3336, 136, 1892},     {{100, 50}, 3, qorPixel32f, 1, 268, 4496, 136, 1892},
+        {{100, 50}, 3, qorPixel16s, 3, 220, 9112, 136, 4964},    {{100, 2}, 9, qorPixel8u, 1, 328, 6236, 148, 4652},
+        {{100, 50}, 15, qorPixel32f, 3, 676, 68720, 160, 19700},
+    };
+    for (const Case& c : cases) {
+        SCOPED_TRACE(testing::Message() << "type " << c.type << " C" << c.channels << ", size " << c.size);
+        int spec = 0, buffer = 0, init = 0;
+        EXPECT_EQ(qoriFilterGaussianGetBufferSize(c.roi, c.size, c.type, c.channels, &spec, &buffer), 0);
+        EXPECT_EQ(spec, c.spec);
+        EXPECT_EQ(buffer, c.buffer);
+        spec = 0;
+        EXPECT_EQ(qoriFilterGaussianGetSpecSize(c.size, c.type, c.channels, &spec, &init), 0);
+        EXPECT_EQ(spec, c.spec);
+        EXPECT_EQ(init, 64);
+
+        int64_t wideSpec = 0, wideBuffer = 0, wideInit = 0;
+        const QoriRegionSizeL roi{c.roi.width, c.roi.height};
+        EXPECT_EQ(qoriFilterGaussianGetSpecSize_L(c.size, c.type, c.channels, &wideSpec, &wideInit), 0);
+        EXPECT_EQ(wideSpec, c.wideSpec);
+        EXPECT_EQ(wideInit, 64);
+        EXPECT_EQ(qoriFilterGaussianGetBufferSize_L(roi, c.size, c.type, 1, c.channels, &wideBuffer), 0);
+        EXPECT_EQ(wideBuffer, c.wideBuffer);
+    }
+}
+
+// What the calls below write to.
+static std::array<uint8_t, 2048> memory;
+
+template<class Arguments>
+struct Fault
+{
+    QorResult status;
+    void (*make)(Arguments&);
+};
+
+// Every fault must be found, before those behind it in the lists and before anything is written.
+template<class Arguments, class Call>
+static void expectFaults(const Arguments& arguments, Call call,
+                         std::initializer_list<std::vector<Fault<Arguments>>> lists)
+{
+    std::vector<Fault<Arguments>> faults;
+    for (const auto& list : lists) faults.insert(faults.end(), list.begin(), list.end());
+    Arguments good = arguments;
+    EXPECT_EQ(call(good), 0);
+    memory = {};
+    for (size_t i = 0; i < faults.size(); ++i) {
+        Arguments faulty = arguments;
+        for (size_t j = faults.size(); --j > i;)
+            if (faults[j].status != faults[i].status) faults[j].make(faulty);
+        faults[i].make(faulty);
+        EXPECT_EQ(call(faulty), faults[i].status) << "fault " << i;
+        EXPECT_EQ(memory, decltype(memory)()) << "fault " << i;
+    }
+}
+
+TEST(Gaussian, RefusesFaultySetups)
+{
+    struct Setup
+    {
+        QoriRegionSize roi = {10, 10};
+        int size = 5;
+        float sigma = 1;
+        QoriBorderWord border = 1;
+        QorPixelType type = qorPixel8u;
+        int channels = 1;
+        uint8_t *first = memory.data(), *second = memory.data() + 1024;
+    };
+    using Faults = std::vector<Fault<Setup>>;
+    const Faults first{{-8, [](Setup&s) { s.first = nullptr; }}}, second{{-8, [](Setup&s) { s.second = nullptr; }}};
+    const Faults region{{-6, [](Setup& s) { s.roi.height = 0; }}, {-6, [](Setup& s) { s.roi.width = 0; }}};
+    const Faults format{{-5, [](Setup& s) { s.size = 4; }},
+                        {-5, [](Setup& s) { s.size = 1; }},
+                        {-5, [](Setup& s) { s.size = -3; }},
+                        {-59, [](Setup& s) { s.type = qorPixel64f; }},
+                        {-47, [](Setup& s) { s.channels = 4; }}};
+    const Faults tooLarge{{-232, [](Setup& s) { s.size = (1 << 30) + 1; }}};
+    const Faults sigma{{-5, [](Setup& s) { s.sigma = 0; }}, {-5, [](Setup& s) { s.sigma = NAN; }}};
+    const Faults border{{-225, [](Setup& s) { s.border = 0x1F0; }}, {-225, [](Setup& s) { s.border = 0x32; }}};
+    const Faults untyped{{-225, [](Setup& s) { s.border = 0xF2; }}};
+
+    auto wide = [](QoriRegionSize roi) { return QoriRegionSizeL{roi.width, roi.height}; };
+    auto getSpecSizeL = [](const Setup& s) {
+        return qoriFilterGaussianGetSpecSize_L(s.size, s.type, s.channels, (int64_t*)s.first, (int64_t*)s.second);
+    };
+    auto getSpecSize = [](const Setup& s) {
+        return qoriFilterGaussianGetSpecSize(s.size, s.type, s.channels, (int*)s.first, (int*)s.second);
+    };
+    auto getBufferSizeL = [=](const Setup& s) {
+        return qoriFilterGaussianGetBufferSize_L(wide(s.roi), s.size, s.type, s.border, s.channels, (int64_t*)s.first);
+    };
+    auto getBufferSize = [](const Setup& s) {
+        return qoriFilterGaussianGetBufferSize(s.roi, s.size, s.type, s.channels, (int*)s.first, (int*)s.second);
+    };
+    auto initL = [=](const Setup& s) {
+        return qoriFilterGaussianInit_L(wide(s.roi), s.size, s.sigma, s.border, s.type, s.channels,
+                                        (QoriFilterGaussianSpecL*)s.first, s.second);
+    };
+    auto init = [](const Setup& s) {
+        return qoriFilterGaussianInit(s.roi, s.size, s.sigma, s.border, s.type, s.channels,
+                                      (QoriFilterGaussianSpec*)s.first, s.second);
+    };
+    expectFaults(Setup(), getSpecSizeL, {first, second, format});
+    expectFaults(Setup(), getSpecSize, {first, second, format, tooLarge});
+    expectFaults(Setup(), getBufferSizeL, {first, region, format, border});
+    expectFaults(Setup(), getBufferSize, {first, second, region, format, tooLarge});
+    expectFaults(Setup(), initL, {first, second, region, format, sigma, border});
+    expectFaults(Setup(), init, {first, second, region, format, tooLarge, sigma, border, untyped});
+    EXPECT_EQ(initL({.border = 0xF2}), 0);
+}
+
+TEST(Gaussian, RefusesFaultyRuns)
+{
+    static uint8_t spec[512], classicSpec[512];
+    ASSERT_EQ(qoriFilterGaussianInit_L({4, 4}, 3, 1, 1, qorPixel16u, 1, (QoriFilterGaussianSpecL*)spec, spec), 0);
+    ASSERT_EQ(qoriFilterGaussianInit({4, 4}, 3, 1, 6, qorPixel16u, 1, (QoriFilterGaussianSpec*)classicSpec, spec), 0);
+    static const uint16_t image[32] = {1, 2, 3};
+    static const uint8_t evenSize[512] = {4};
+
+    struct Run
+    {
+        const uint16_t* src = image + 8;
+        int64_t srcStep = 8;
+        uint16_t* dst = (uint16_t*)memory.data();
+        int64_t dstStep = 8;
+        QoriRegionSize roi = {4, 4};
+        QoriBorderWord border = 1;
+        const uint16_t* value = nullptr;
+        const uint8_t* spec;
+        uint8_t* buffer = memory.data() + 512;
+    };
+    using Faults = std::vector<Fault<Run>>;
+    const Faults pointers{{-8, [](Run& r) { r.src = nullptr; }},
+                          {-8, [](Run& r) { r.dst = nullptr; }},
+                          {-8, [](Run& r) { r.spec = nullptr; }},
+                          {-8, [](Run& r) { r.buffer = nullptr; }}};
+    const Faults noSteps{{-16, [](Run& r) { r.srcStep = 0; }}, {-16, [](Run& r) { r.dstStep = 0; }}};
+    const Faults shortSteps{{-16, [](Run& r) { r.srcStep = 6; }}, {-16, [](Run& r) { r.dstStep = 6; }}};
+    const Faults region{{-6, [](Run& r) { r.roi.height = 0; }}};
+    const Faults oddSteps{{-108, [](Run& r) { r.srcStep = 9; }}, {-108, [](Run& r) { r.dstStep = 9; }}};
+    const Faults border{{-225, [](Run& r) { r.border = 0x1F0; }},
+                        {-8, [](Run& r) { r.border = 0x16; }},
+                        {-225, [](Run& r) { r.border = 0x32; }}};
+    const Faults kernelSize{{-5, [](Run& r) { r.spec = evenSize; }}};
+
+    auto run = [](const Run& r) {
+        return qoriFilterGaussian_16u_C1R_L(r.src, r.srcStep, r.dst, r.dstStep, {r.roi.width, r.roi.height}, r.border,
+                                            r.value, (const QoriFilterGaussianSpecL*)r.spec, r.buffer);
+    };
+    auto classic = [](const Run& r) {
+        return qoriFilterGaussian_16u_C1R(r.src, int(r.srcStep), r.dst, int(r.dstStep), r.roi, r.border, r.value,
+                                          (const QoriFilterGaussianSpec*)r.spec, r.buffer);
+    };
+    expectFaults(Run{.spec = spec}, run, {pointers, shortSteps, region, oddSteps, border, kernelSize});
+    expectFaults(Run{.spec = classicSpec}, classic,
+                 {pointers, noSteps, region, kernelSize, shortSteps, oddSteps, border});
+
+    EXPECT_EQ(run({.roi = {-3, 4}, .spec = spec}), -6); // no step is too short for it
+    EXPECT_EQ(run({
+                  .border = 0xF6,
+                  .spec = spec,
+              }),
+              0);
+    EXPECT_EQ(qoriFilterGaussianBorder_8u_C1R(spec, 4, memory.data(), 4, {4, 4}, 0, nullptr, memory.data()), -8);
 }

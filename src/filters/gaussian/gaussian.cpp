@@ -80,16 +80,16 @@ auto mainOrder(const HalfKernel<N>& k)
         };
 }
 
-// Runs the stretches of a row that belong to no block: those before the first block and those behind the last.
+// Runs the values of a stretch that belong to no block: blocks begin at a multiple of eight values if the stretch is
+// long.
 template<class T, class Run, class Sum>
 void runSingles(const Run& run, ptrdiff_t from, ptrdiff_t to, const Sum& sum)
 {
-    constexpr ptrdiff_t longRun = sizeof(T) == 1 ? 32 : 29, large = sizeof(T) == 1 ? 32 : 16, small = large / 4;
-    const ptrdiff_t n = to - from;
-    ptrdiff_t head = -from & 7;
-    if (n < longRun || n < head + large) head = 0;
-    run(from, from + head, sum);
-    run(to - (n - head) % small, to, sum);
+    const ptrdiff_t n = to - from, head = -from & 7, block = sizeof(T) == 1 ? 8 : 4;
+    const bool isLong = n >= (sizeof(T) == 1 ? 32 + head : 29);
+    const ptrdiff_t first = isLong ? from + head : from;
+    run(from, first, sum);
+    run(to - (to - first) % block, to, sum);
 }
 
 // The recipe for a row of `width` pixels.
@@ -114,25 +114,15 @@ void sumAlongRow(const Run& run, ptrdiff_t width, const Ends& ends, const HalfKe
         if (leftEnd) run(0, 1, inOrder<0, 1>(k));
         if (rightEnd) run(n - 1, n, inOrder<0, 1>(k));
     } else if constexpr (N == 3 && !isFloat && channels == 1) {
-        auto runOne = [&](ptrdiff_t x, std::array<int, 3> order) {
-            run(x, x + 1, [=](auto samples) {
-                const Folded<decltype(samples)> folded{samples, 2};
-                auto term = [&](int i) { return std::pair(k.taps[order[i]], folded(order[i])); };
-                const auto [t0, x0] = term(0);
-                const auto [t1, x1] = term(1);
-                const auto [t2, x2] = term(2);
-                return fma(t2, x2, fma(t1, x1, t0 * x0));
-            });
-        };
-        using Order = std::array<int, 3>;
-        const bool constant = ends.edge == Edge::constant, replicate = ends.edge == Edge::replicate;
+        const bool constant = ends.edge == Edge::constant;
         if (leftEnd) {
-            runOne(0, constant ? Order{0, 2, 1} : Order{1, 2, 0});
-            runOne(1, {1, 2, 0});
+            run(0, 2, inOrder<1, 2, 0>(k));
+            if (constant) run(0, 1, inOrder<0, 2, 1>(k));
         }
         if (rightEnd) {
-            runOne(n - 2, constant ? Order{1, 2, 0} : replicate ? Order{0, 2, 1} : Order{2, 0, 1});
-            runOne(n - 1, constant ? Order{0, 2, 1} : Order{1, 0, 2});
+            if (constant) run(n - 2, n - 1, inOrder<1, 2, 0>(k)), run(n - 1, n, inOrder<0, 2, 1>(k));
+            else if (ends.edge == Edge::replicate) run(n - 2, n - 1, inOrder<0, 2, 1>(k));
+            else run(n - 2, n - 1, inOrder<2, 0, 1>(k));
         }
     }
 }
