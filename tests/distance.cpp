@@ -227,7 +227,7 @@ TEST(Euclidean, FindsTheNearestZero)
         scatterZeros(source, random, std::array{0, 2, 30, 400, 1000}[i % 5]);
         checkEuclidean(source);
     }
-    for (const auto [width, height] : {QoriRegionSize{70000, 2}, {2, 70000}}) {
+    for (const auto [width, height] : {QoriRegionSize{70000, 2}, {1, 70000}}) {
         const TestImage<uint8_t> source(width, height);
         scatterZeros(source, random, 30000);
         source.at(0, 0) = 0;

@@ -1,5 +1,8 @@
 // Exact Euclidean distances. Passes up and down the columns find the nearest zero in each column. The square of a
 // pixel's distance is then the least sum along its row: the distance to a column squared, plus that column's squared.
+//
+// From one pixel of a row to the next, the column that gives the least sum never goes back. So those of a few pixels,
+// the posts, leave little to look through for all the others.
 
 #include "distance/map.h"
 #include "frame/entry.h"
@@ -7,7 +10,6 @@
 #include "qorcv/distance.h"
 
 #include <bit>
-#include <cmath>
 #include <immintrin.h>
 
 namespace qor::distance {
@@ -20,27 +22,35 @@ QorResult euclideanBufferSize(QoriRegionSize roi, int32_t* size)
     return answerSize(size, Bytes(28) * roi.height + 52 * roundedUp(std::max(roi.width, roi.height), 4) + 84);
 }
 
-// What a column adds up to along a row. The nearest column of a pixel is the one whose parabola is lowest there.
-struct Parabola
-{
-    int32_t column, first; // lowest from pixel `first` on
-    int64_t height;
+constexpr ptrdiff_t spacing = 16; // from one post to the next
 
-    int64_t at(int64_t x) const { return (x - column) * (x - column) + height; }
+Wide ascending() { return {_mm256_setr_ps(0, 1, 2, 3, 4, 5, 6, 7), _mm256_setr_ps(8, 9, 10, 11, 12, 13, 14, 15)}; }
+
+Wide lower(Wide a, Wide b) { return {_mm256_min_ps(a.low, b.low), _mm256_min_ps(a.high, b.high)}; }
+
+// Sums, and how far aside their columns are.
+struct Found
+{
+    __m256 sum, aside;
+
+    friend Found lower(Found a, Found b)
+    {
+        const __m256 isLower = _mm256_cmp_ps(a.sum, b.sum, _CMP_LT_OQ);
+        return {_mm256_blendv_ps(b.sum, a.sum, isLower), _mm256_blendv_ps(b.aside, a.aside, isLower)};
+    }
 };
 
 class Columns
 {
 public:
-    Columns(void* buffer, ptrdiff_t width, ptrdiff_t height)
-        : width(width), none(uint32_t(height)), margin(std::min<ptrdiff_t>(32, width))
+    Columns(void* buffer, ptrdiff_t width, ptrdiff_t height) : width(width), none(uint32_t(height))
     {
         Workspace space(buffer);
-        envelope = space.take<Parabola>(width);
+        posts = space.take<int32_t>(width / spacing + 1);
         counts = space.take<uint32_t>(width);
-        squares = space.take<float>(width + 2 * margin) + margin;
+        squares = space.take<float>(width + 16);
         std::fill_n(counts, width, none);
-        std::fill_n(squares - margin, width + 2 * margin, farthest<float>);
+        std::fill_n(squares + width, 16, farthest<float>);
     }
 
     // On the way up the rows get the distance to the nearest zero at or below them, as the bits of an integer.
@@ -52,67 +62,85 @@ public:
         }
     }
 
-    // On the way down they get their distances.
-    void passDown(float* row)
+    // On the way down they get their distances. `above` is the row before, if there is one.
+    void passDown(float* row, const float* above)
     {
         for (ptrdiff_t x = 0; x < width; ++x) {
             counts[x] = std::min(counts[x] + 1, std::bit_cast<uint32_t>(row[x]));
             const float distance = float(int32_t(counts[x]));
             squares[x] = counts[x] < none ? distance * distance : farthest<float>;
         }
-        if (!search(row)) followEnvelope(row);
+        setPosts(above);
+        for (ptrdiff_t x = 0; x < width; x += spacing) {
+            const ptrdiff_t place = std::max<ptrdiff_t>(std::min(x, width - 16), 0);
+            const Wide least = leastSums(place, posts[place / spacing], lastColumn(x + spacing));
+            const Wide distances(_mm256_sqrt_ps(least.low), _mm256_sqrt_ps(least.high));
+            if (width >= 16) {
+                store(row + place, distances);
+            } else {
+                float all[16];
+                store(all, distances);
+                std::copy_n(all, width, row);
+            }
+        }
     }
 
 private:
-    // Looks further and further to both sides: the quicker way where zeros are close. Gives up where they are not.
-    bool search(float* row) const
+    // The nearest column of the post at x, or the last column of the row.
+    ptrdiff_t lastColumn(ptrdiff_t x) const { return x < width ? posts[x / spacing] : width - 1; }
+
+    // The first post looks through the whole row, each other one between two that are known.
+    void setPosts(const float* above)
     {
-        if (width < 16) return false;
-        auto lower = [](Wide a, Wide b) { return Wide(_mm256_min_ps(a.low, b.low), _mm256_min_ps(a.high, b.high)); };
-        auto isAny = [](auto choice) { return _mm256_movemask_ps(_mm256_or_ps(choice.low, choice.high)) != 0; };
-        auto square = [](ptrdiff_t r) { return Wide(float(r * r)); };
-        for (ptrdiff_t x = 0;; x = std::min(x + 16, width - 16)) {
-            Wide least = sixteen(squares + x);
-            for (ptrdiff_t r = 1; isAny(square(r) < least); r += 2) {
-                if (r >= margin) return false;
-                for (const ptrdiff_t aside : {r, r + 1})
-                    least =
-                        lower(least, lower(sixteen(squares + x - aside), sixteen(squares + x + aside)) + square(aside));
-            }
-            store(row + x, Wide(_mm256_sqrt_ps(least.low), _mm256_sqrt_ps(least.high)));
-            if (x == width - 16) return true;
-        }
+        posts[0] = nearestColumn(0, 0, width - 1, above);
+        for (ptrdiff_t step = std::bit_ceil(size_t(width)) / 2; step >= spacing; step /= 2)
+            for (ptrdiff_t x = step; x < width; x += 2 * step)
+                posts[x / spacing] = nearestColumn(x, posts[(x - step) / spacing], lastColumn(x + step), above);
     }
 
-    // Builds the lower envelope of the parabolas, which are exact for images of any size.
-    void followEnvelope(float* row) const
+    int32_t nearestColumn(ptrdiff_t x, ptrdiff_t from, ptrdiff_t to, const float* above) const
     {
-        Parabola* end = envelope;
-        for (ptrdiff_t x = 0; x < width; ++x) {
-            if (counts[x] >= none) continue;
-            Parabola next{int32_t(x), 0, int64_t(counts[x]) * counts[x]};
-            while (end > envelope && next.at(end[-1].first) < end[-1].at(end[-1].first)) --end;
-            if (end > envelope) {
-                const int64_t above = next.at(0) - end[-1].at(0), apart = x - end[-1].column;
-                next.first = int32_t(std::min<int64_t>(above / (2 * apart) + 1, width));
-            }
-            if (next.first < width) *end++ = next;
+        if (squares[x] == 0) return int32_t(x);
+        if (above) { // the distance grows by one at most
+            const ptrdiff_t reach = ptrdiff_t(std::min(above[x] * 1.001f + 2, float(width)));
+            from = std::max(from, x - reach);
+            to = std::min(to, x + reach);
         }
-        if (end == envelope) std::fill_n(row, width, std::sqrt(farthest<float>));
-        for (const Parabola* p = envelope; p < end; ++p) {
-            const ptrdiff_t to = p + 1 < end ? p[1].first : width;
-            const double column = p->column, height = double(p->height);
-            for (ptrdiff_t x = p->first; x < to; ++x) {
-                const double aside = int32_t(x) - column;
-                row[x] = std::sqrt(float(aside * aside + height));
-            }
+        Wide least = farthest<float>, at = 0, aside = ascending() + float(from - x);
+        for (ptrdiff_t column = from; column <= to; column += 16) {
+            const Wide sum = fma(aside, aside, sixteen(squares + column));
+            const auto isLower = sum < least;
+            least = choose(isLower, sum, least);
+            at = choose(isLower, aside, at);
+            aside = aside + 16;
         }
+        Found found = lower(Found{least.low, at.low}, Found{least.high, at.high});
+        found = lower(found, {_mm256_permute2f128_ps(found.sum, found.sum, 1),
+                              _mm256_permute2f128_ps(found.aside, found.aside, 1)});
+        found = lower(found, {_mm256_permute_ps(found.sum, 0x4E), _mm256_permute_ps(found.aside, 0x4E)});
+        found = lower(found, {_mm256_permute_ps(found.sum, 0xB1), _mm256_permute_ps(found.aside, 0xB1)});
+        return int32_t(std::clamp(x + ptrdiff_t(_mm256_cvtss_f32(found.aside)), from, to));
+    }
+
+    // The least sums of sixteen pixels from x on, over the columns [from, to].
+    Wide leastSums(ptrdiff_t x, ptrdiff_t from, ptrdiff_t to) const
+    {
+        Wide least = sixteen(squares + x), other = least;
+        const auto isAway = Wide(0) < least;
+        if (_mm256_testz_ps(isAway.low, isAway.low) && _mm256_testz_ps(isAway.high, isAway.high)) return least;
+        Wide aside = ascending() + float(x - from), next = aside - 1;
+        for (ptrdiff_t column = from; column <= to; column += 2) { // in pairs, so that few steps wait for another
+            least = lower(least, fma(aside, aside, Wide(squares[column])));
+            other = lower(other, fma(next, next, Wide(squares[column + 1])));
+            aside = aside - 2;
+            next = next - 2;
+        }
+        return lower(least, other);
     }
 
     const ptrdiff_t width;
-    const uint32_t none;    // counts from here on mean that the column has no zero
-    const ptrdiff_t margin; // squares beyond both ends of the row
-    Parabola* envelope;
+    const uint32_t none; // counts from here on mean that the column has no zero
+    int32_t* posts;      // the nearest column of every sixteenth pixel
     uint32_t* counts;
     float* squares;
 };
@@ -126,7 +154,7 @@ QorResult euclidean(const uint8_t* src, int32_t srcStep, float* dst, int32_t dst
     const Image<float> map{dst, dstStep, roi.width, roi.height};
     Columns columns(buffer, map.width, map.height);
     for (ptrdiff_t y = map.height - 1; y >= 0; --y) columns.passUp(from.row(y), map.row(y));
-    for (ptrdiff_t y = 0; y < map.height; ++y) columns.passDown(map.row(y));
+    for (ptrdiff_t y = 0; y < map.height; ++y) columns.passDown(map.row(y), y > 0 ? map.row(y - 1) : nullptr);
     return qorResultOk;
 }
 
