@@ -83,7 +83,7 @@ void bench::cases()
 
     channel("qoriNorm_L1_8u_C3CMR", qoriNorm_L1_8u_C3CMR);
     channel("qoriMean_StdDev_8u_C3CMR", qoriMean_StdDev_8u_C3CMR);
-    channel("qoriMinMaxIndx_8u_C3CMR", qoriMinMaxIndx_8u_C3CMR);
+    channel("qoriMinMaxIndx_16u_C3CMR", qoriMinMaxIndx_16u_C3CMR);
     channel("qoriNorm_L1_32f_C3CMR", qoriNorm_L1_32f_C3CMR);
     channel("qoriMean_StdDev_32f_C3CMR", qoriMean_StdDev_32f_C3CMR);
     channel("qoriMinMaxIndx_32f_C3CMR", qoriMinMaxIndx_32f_C3CMR);

@@ -57,7 +57,7 @@ struct PlainPixel
                 if (distance < model.updateMatchFactor * c.variance) {
                     matched = true;
                     weight += rate;
-                    const float part = rate / weight;
+                    const float part = weight == 0 ? 0 : rate / weight;
                     for (int i = 0; i < 3; ++i) c.mean[i] = std::fma(-away[i], part, c.mean[i]);
                     c.variance = std::fma(distance - c.variance, part, c.variance);
                     c.variance = std::min(std::max(c.variance, model.minVariance), model.maxVariance);
@@ -113,7 +113,7 @@ struct PlainPixel
             total += components[k].weight;
             sum = std::fma(components[k].weight, components[k].mean[channel], sum);
         }
-        return count ? int(std::clamp(std::nearbyint(sum / total), 0.0f, 255.0f)) : 0;
+        return sum / total > 0 ? int(std::min(std::nearbyint(sum / total), 255.0f)) : 0;
     }
 };
 
@@ -151,17 +151,18 @@ TEST(Background, LearnsPixelByPixel)
                 const bool changes = t % 20 == 0;
                 if (changes) {
                     model.numGaussians = random.value(1, 5);
-                    model.weightDecay = random.value(0.0f, 0.1f);
+                    model.weightDecay = float(random.value(0, 3)) / 2;
                     model.detectShadows = random.value(0, 3) > 0;
                     model.minVariance = random.value(0.0f, 10.0f);
                 }
                 for (int y = 0; y < height; ++y)
                     for (int x = 0; x < width; ++x) {
-                        const int brightness = random.value(0, 5) ? 200 : random.value(0, 255);
+                        const int kind = random.value(0, 7), brightness = kind ? 200 : random.value(0, 255);
                         for (int c = 0; c < 3; ++c)
-                            frame.at(x, y, c) = uint8_t((c + t / 7 % 2 + 2) * brightness / 5 + random.value(0, 6));
+                            frame.at(x, y, c) =
+                                kind == 1 ? 0 : uint8_t((c + t / 7 % 2 + 2) * brightness / 5 + random.value(0, 6));
                     }
-                const double given = t % 3 ? -1 : random.value(0.0, 0.3);
+                const double given = t % 3 ? -1 : random.value(0, 4) / 8.0;
                 const double rate = given >= 0 && t > 1 ? given : 1.0 / std::min(2 * t, 50);
                 ASSERT_EQ(qoriFGMMForeground_8u_C3R(frame.data(), int(frame.step()), marks.data(), int(marks.step()),
                                                     frame.size(), state.get(), changes ? &model : nullptr, given),

@@ -26,9 +26,12 @@ struct Scene
                 mask.at(x, y) = random.value(0, 4) < density ? random.value(1, 255) : 0;
                 for (const auto* image : {&a, &b})
                     for (int c = 0; c < channels; ++c) {
-                        const bool counts = c == channel && (!masked || mask.at(x, y));
-                        image->at(x, y, c) = counts ? random.value(low, high) : std::numeric_limits<T>::quiet_NaN();
-                        if (!counts && !std::is_same_v<T, float>) image->at(x, y, c) = random.value(low, high);
+                        T& pixel = image->at(x, y, c);
+                        pixel = random.value(low, high);
+                        if constexpr (std::is_same_v<T, float>) {
+                            if (width % 3 == 0) pixel = std::ldexp(pixel, random.value(-40, 0)); // few sums are exact
+                            if (c != channel || (masked && !mask.at(x, y))) pixel = NAN;
+                        }
                     }
             }
     }
@@ -189,6 +192,10 @@ void checkNorms(Sum sum, Functions... functions)
             const bool relative = form > 3;
             SCOPED_TRACE(testing::Message() << "form " << form << ", " << width << "x" << height);
             const Scene<T> scene(random, width, height, channels, lowest<T>, highest<T>);
+            if (std::is_same_v<T, float> && sum == Sum::highest) // which NaN survive depends on the order
+                for (const auto* image : {&scene.a, &scene.b})
+                    for (int i = 0; i < width * height / 8; ++i)
+                        image->at(random.value(0, width - 1), random.value(0, height - 1), scene.channel) = T(NAN);
 
             const bool squares = sum == Sum::squares;
             auto magnitude = [&](T v) { return squares ? v : T(std::fabs(v)); };
@@ -202,7 +209,7 @@ void checkNorms(Sum sum, Functions... functions)
             double expected =
                 inOrder(form < 2 ? first : differences, order, rest, relative ? Join::difference : Join::alone);
             const double reference = relative ? inOrder(second, order, rest, Join::reference) : 1;
-            expected /= reference;
+            expected = reference == 0 && std::isnan(expected) ? -INFINITY : expected / reference;
             if (squares) expected = std::sqrt(expected);
 
             double norm = -1;

@@ -302,9 +302,9 @@ struct QoriBackgroundMixtureModel
     float initialVariance; /* of a new colour */
     float minVariance;     /* bounds of a learned variance */
     float maxVariance;
-    float backgroundMatchFactor; /* a pixel shows a colour of the background when its squared distance is below this */
-    float backgroundWeightShare; /* many variances; the heaviest colours up to this share make up the background */
-    float updateMatchFactor;     /* a colour learns from pixels whose squared distance is below this many variances */
+    float backgroundMatchFactor; /* a pixel shows a colour up to a squared distance of this many variances */
+    float backgroundWeightShare; /* the heaviest colours, up to this share of the weight, are the background */
+    float updateMatchFactor;     /* a colour learns from pixels up to a squared distance of this many variances */
     float weightDecay;           /* what a colour loses of its weight at every update, times the learning rate */
     uint8_t shadowMaskValue;     /* marks shadows in the foreground mask */
     uint8_t detectShadows;       /* 0: shadows count as foreground */
@@ -327,6 +327,8 @@ QorResult qoriFGMMBackground_8u_C3R(uint8_t* dst, int32_t dstStep, QoriRegionSiz
 
 #ifdef __cplusplus
 }
+
+static_assert(sizeof(QoriBackgroundMixtureModel) == 44, "the record's layout is part of the interface");
 #endif
 
 #endif

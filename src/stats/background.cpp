@@ -179,7 +179,8 @@ Found adapt(const Components& at, __m256i remaining, const Colour& colour, const
             if (any(matches)) {
                 found.matched |= matches;
                 weight = choose(matches, weight + rates.learning, weight);
-                const __m256 part = rates.learning / weight;
+                // At a rate of 0 a component may still have no weight at all; then it stays as it is.
+                const __m256 part = choose(isZero(weight), __m256{}, rates.learning / weight);
                 for (int i = 0; i < 3; ++i) mean[i] = _mm256_fnmadd_ps(away[i], part, mean[i]);
                 variance = fma(distance - variance, part, variance);
                 variance = _mm256_min_ps(all(model.maxVariance), _mm256_max_ps(all(model.minVariance), variance));
