@@ -2,7 +2,7 @@
 
 #include <cfenv>
 #include <functional>
-#include <numeric>
+#include <span>
 #include <vector>
 
 #include <qorcv.h>
@@ -34,18 +34,14 @@ struct Window
 
     int taps() const { return int(k.size()); }
 
-    float fused(const std::vector<int>& order) const
+    float fused(std::initializer_list<int> order) const
     {
-        float sum = k[order[0]] * x[order[0]];
-        for (size_t i = 1; i < order.size(); ++i) sum = std::fma(k[order[i]], x[order[i]], sum);
+        const int first = *order.begin();
+        float sum = k[first] * x[first];
+        for (const int i : std::span(order).subspan(1)) sum = std::fma(k[i], x[i], sum);
         return sum;
     }
-    float upwards() const
-    {
-        std::vector<int> order(taps());
-        std::iota(order.begin(), order.end(), 0);
-        return fused(order);
-    }
+    float upwards() const { return rest(k[0] * x[0], 1, true); }
     float rest(float sum, int from, bool fuse) const
     {
         for (int i = from; i < taps(); ++i) sum = fuse ? std::fma(k[i], x[i], sum) : sum + k[i] * x[i];
@@ -296,6 +292,7 @@ struct Weights
     std::vector<typename P::Tap> taps;
     int divisor = 1;
     bool small;
+    Window output;
 
     Weights(int count, Random& random) : taps(count), small(random.value(0, 1))
     {
@@ -310,11 +307,13 @@ struct Weights
             if (symmetric && i >= count / 2) taps[i] = taps[count - 1 - i];
             total += std::abs(double(taps[i]));
         }
-        if (std::is_same_v<Tap, float>) return;
-        const double range =
-            double(std::numeric_limits<typename P::Src>::max()) / std::numeric_limits<typename P::Dst>::max();
-        divisor = small ? 2 * random.value(2, 15) : int(total * range) + random.value(1, 99);
-        if (std::is_signed_v<Tap> && random.value(0, 3) == 0) divisor = -divisor;
+        if (!std::is_same_v<Tap, float>) {
+            const double range =
+                double(std::numeric_limits<typename P::Src>::max()) / std::numeric_limits<typename P::Dst>::max();
+            divisor = small ? 2 * random.value(2, 15) : int(total * range) + random.value(1, 99);
+            if (std::is_signed_v<Tap> && random.value(0, 3) == 0) divisor = -divisor;
+        }
+        output = {{taps.begin(), taps.end()}, std::vector<float>(count), 1.0f / float(divisor)};
     }
 
     void fill(const TestImage<typename P::Src>& image, Random& random) const
@@ -322,15 +321,15 @@ struct Weights
         if (std::is_same_v<typename P::Src, float> || !small) random.fill(image);
         else random.fill(image, 0, 120);
     }
-    Window window(auto sample) const
+    const Window& window(auto sample)
     {
-        Window w{{taps.begin(), taps.end()}, std::vector<float>(taps.size()), 1.0f / float(divisor)};
-        for (int i = 0; i < w.taps(); ++i) w.x[i] = sample(i);
-        return w;
+        for (int i = 0; i < output.taps(); ++i) output.x[i] = sample(i);
+        return output;
     }
 };
 
-const int kernelSizes[] = {1, 2, 3, 4, 5, 6, 7, 8, 9, 13, 16, 17, 33, 300};
+// 3 and 5 taps have orders of their own, which the results tell apart only now and then.
+const int kernelSizes[] = {3, 3, 3, 3, 3, 3, 3, 3, 5, 5, 5, 5, 5, 5, 5, 5, 1, 2, 4, 6, 7, 8, 9, 13, 16, 17, 33, 300};
 const int widths[] = {1,  2,  3,  5,  6,  7,  8,  10, 11,  13,  15,  16,  17,  19,  20,
                       21, 24, 31, 33, 36, 47, 85, 86, 255, 256, 259, 300, 512, 513, 520};
 
@@ -398,19 +397,20 @@ TYPED_TEST(PipelineRows, AddInTheOrderOfTheirPlace)
     Random random(1);
     for (const int taps : kernelSizes)
         for (const int width : widths) {
-            const Weights<TypeParam> weights(taps, random);
+            Weights<TypeParam> weights(taps, random);
             const QoriBorderWord border = borders[random.value(0, 6)];
             const int anchor = random.value(0, taps - 1);
             SCOPED_TRACE(testing::Message() << taps << " taps, anchor " << anchor << ", width " << width << ", border "
                                             << std::hex << border << std::dec << ", divisor " << weights.divisor);
-            const TestImage<Src> src(width, width < 64 ? 9 : 3, channels, {.around = inMemory(border, taps)});
+            const TestImage<Src> src(width, std::clamp(3000 / width, 3, 60), channels,
+                                     {.around = inMemory(border, taps)});
             weights.fill(src, random);
             const Src value[] = {11, 22, 33};
             const TestImage<Dst> dst(src.width, src.height, channels);
             ASSERT_EQ(filterRows<TypeParam>(src, dst, weights.taps, anchor, border, value, weights.divisor), 0);
             const Bordered pixel{src, border, value};
             ASSERT_TRUE(samePixels(dst, [&](int x, int y, int c) {
-                const Window w = weights.window([&](int i) { return pixel(x - anchor + i, y, c); });
+                const Window& w = weights.window([&](int i) { return pixel(x - anchor + i, y, c); });
                 return rounded<Dst>(rowValue<Src, channels>(w, width, x - anchor));
             }));
         }
@@ -432,9 +432,9 @@ TYPED_TEST(PipelineColumns, AddInTheOrderOfTheirPlace)
     Random random(2);
     for (const int taps : kernelSizes)
         for (const int width : widths) {
-            const Weights<TypeParam> weights(taps, random);
+            Weights<TypeParam> weights(taps, random);
             SCOPED_TRACE(testing::Message() << taps << " taps, width " << width << ", divisor " << weights.divisor);
-            const TestImage<Dst> dst(width, width < 64 ? 9 : 3, channels);
+            const TestImage<Dst> dst(width, std::clamp(3000 / width, 3, 60), channels);
             const TestImage<Src> src(width, dst.height + taps - 1, channels);
             weights.fill(src, random);
             std::vector<const Src*> rows = rowsOf(src);
@@ -442,7 +442,7 @@ TYPED_TEST(PipelineColumns, AddInTheOrderOfTheirPlace)
             ASSERT_EQ(filterColumns<TypeParam>(rows, dst, weights.taps, weights.divisor), 0);
             ASSERT_TRUE(samePixels(dst, [&](int x, int y, int c) {
                 const int place = x * channels + c;
-                const Window w = weights.window([&](int i) { return rows[y + i][place]; });
+                const Window& w = weights.window([&](int i) { return rows[y + i][place]; });
                 return rounded<Dst>(columnValue<Dst>(w, width * channels, place, y));
             }));
         }

@@ -55,8 +55,7 @@ void sumColumns(const ColumnPass<int16_t, int16_t, K>& pass, const Weights<K, in
     const ptrdiff_t n = pass.width(), blocks = n / 16 * 16;
     auto first = [=](auto x) { return inTurn(w.n(), w.t, x); };
     if constexpr (K == 3) {
-        const int total = std::abs(w.taps[0]) + std::abs(w.taps[1]) + std::abs(w.taps[2]);
-        if (total < 65535 && n >= 16 && n - blocks >= 5) return pass(first);
+        if (w.total() < 65535 && n >= 16 && n - blocks >= 5) return pass(first);
         auto fours = [=](auto x) { return w.f * fused<1, 0, 2>(w.k, x); };
         auto single = [=](auto x) { return singleOfThree(w, x); };
         pass.forRows([&](ptrdiff_t, auto run) {
@@ -183,8 +182,8 @@ void filterColumnsInIntegers(const int16_t* const* src, const Image<int16_t>& ds
     withWeights(taps, kernelSize, divisor, [&]<int K>(const Weights<K, int16_t>&) {
         const IntegerKernel<K> kernel(taps, kernelSize, divisor);
         const ColumnPass<int16_t, int16_t, K> pass{src, dst};
-        const bool isSymmetric = K == 5 && taps[0] == taps[4] && taps[1] == taps[3];
-        const ptrdiff_t n = dst.values(), blocks = isSymmetric && divisor == 16 && dst.height > 2 ? n : n / 16 * 16;
+        const bool allNarrow = areSymmetricSixteenths(taps, kernelSize, divisor) && dst.height > 2;
+        const ptrdiff_t n = dst.values(), blocks = allNarrow ? n : n / 16 * 16;
         pass(
             blocks, [=](auto x) { return narrowSum(kernel, x); }, [=](auto x) { return wideSum(kernel, x); });
     });

@@ -21,6 +21,12 @@ struct IntegerKernel
     ptrdiff_t n() const { return K ? K : count; }
 };
 
+// Five symmetric taps over 16, the usual smoothing, have more narrow sums than others.
+inline bool areSymmetricSixteenths(const int16_t* taps, ptrdiff_t count, int divisor)
+{
+    return count == 5 && taps[0] == taps[4] && taps[1] == taps[3] && divisor == 16;
+}
+
 struct SixteenWords
 {
     __m256i words;

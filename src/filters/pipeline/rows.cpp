@@ -52,7 +52,7 @@ struct RowPass
     }
 };
 
-// The outputs that go in blocks of so many, and those when one at least must be left over.
+// How many of the outputs make whole blocks, and how many do if at least one output is left over.
 constexpr ptrdiff_t inBlocks(ptrdiff_t outputs, ptrdiff_t size) { return outputs / size * size; }
 constexpr ptrdiff_t inBlocksButOne(ptrdiff_t outputs, ptrdiff_t size) { return (outputs - 1) / size * size; }
 
@@ -296,7 +296,8 @@ void filterRows(const RowPass<Src, Dst, channels>& pass, const Tap* taps, int ke
     withWeights(taps, kernelSize, divisor, [&](const auto& weights) { sumRows(pass, weights); });
 }
 
-// Outputs inside the row are narrow sums, its ends wide ones.
+// Outputs inside the row are narrow sums, its ends wide ones. Symmetric sixteenths over replicated edges begin with
+// whole blocks of narrow sums at the very edge.
 template<int channels>
 void filterRowsInIntegers(const RowPass<int16_t, int16_t, channels>& pass, const int16_t* taps, int kernelSize,
                           int divisor)
@@ -305,16 +306,13 @@ void filterRowsInIntegers(const RowPass<int16_t, int16_t, channels>& pass, const
         const IntegerKernel<K> kernel(taps, kernelSize, divisor);
         auto narrow = [=](auto x) { return narrowSum(kernel, x); };
         auto wide = [=](auto x) { return wideSum(kernel, x); };
-        const bool isSymmetric = K == 5 && taps[0] == taps[4] && taps[1] == taps[3];
-        if (channels == 1 && isSymmetric && divisor == 16 && pass.border == qoriEdgeReplicate && pass.start == 2
-            && pass.width() >= 11) {
-            RowPass<int16_t, int16_t, channels> fromTheEdge = pass;
-            fromTheEdge.start = 0;
-            fromTheEdge.inside = inBlocks(pass.width() - 2, 8);
-            fromTheEdge(fromTheEdge.inside, narrow, wide);
-        } else {
-            pass(pass.inside, narrow, wide);
+        RowPass<int16_t, int16_t, channels> stretches = pass;
+        if (channels == 1 && areSymmetricSixteenths(taps, kernelSize, divisor) && pass.border == qoriEdgeReplicate
+            && pass.start == 2 && pass.width() >= 11) {
+            stretches.start = 0;
+            stretches.inside = inBlocks(pass.width() - 2, 8);
         }
+        stretches(stretches.inside, narrow, wide);
     });
 }
 
