@@ -9,8 +9,9 @@
 
 namespace qor {
 
-// The pixels that a block of a narrow image may have.
-constexpr ptrdiff_t boxRoom = 4096;
+// The pixels that a block of a narrow image may have. No power of two: arrays at equal offsets in a page delay each
+// other.
+constexpr ptrdiff_t boxRoom = 3840;
 
 // out[x] = p[x] + p[x + distance] + ... with `count` terms. The binary digits of `count` are taken one more at a time:
 // sums of so many terms come from sums of half as many. `partial` has room for n + (count - 2) * distance of these.
@@ -48,49 +49,57 @@ constexpr Bytes boxMeanBufferSize(ptrdiff_t width, ptrdiff_t height, QoriRegionS
     return 4 * (strips + row) + inside;
 }
 
-inline void boxMeanOfNarrow(const Image<const float>& src, const Image<float>& dst, QoriRegionSize mask,
-                            const Reach& reach, const Border& border, float value, float scale)
+// A window of even length reaches one pixel further right and down than left and up.
+struct Box
 {
-    const ptrdiff_t pitch = reach.pitch(src.width);
+    int width, height;
+    Reach reach{(width - 1) / 2, width / 2, (height - 1) / 2, height / 2};
+    float scale = 1 / (float(width) * float(height));
+};
+
+inline void boxMeanOfNarrow(const Image<const float>& src, const Image<float>& dst, const Box& box,
+                            const Border& border, float value)
+{
+    const ptrdiff_t pitch = box.reach.pitch(src.width);
     float partial[boxRoom], sums[boxRoom];
-    filterShortRows<boxRoom>(
-        src, reach, border, value, value, [&](ptrdiff_t top, ptrdiff_t bottom, const float* pixels) {
-            const ptrdiff_t places = (bottom - top) * pitch - mask.width + 1;
-            sumNeighbours(pixels, places + (mask.height - 1) * pitch, mask.width, 1, partial, sums);
-            sumNeighbours(sums, places, mask.height, pitch, partial, partial);
-            for (ptrdiff_t y = top; y < bottom; ++y) {
-                const float* sum = partial + (y - top) * pitch;
-                float* out = dst.row(y);
-                for (ptrdiff_t x = 0; x < src.width; ++x) out[x] = sum[x] * scale;
-            }
-        });
+    filterShortRows<boxRoom>(src, box.reach, border, value, value,
+                             [&, scale = box.scale](ptrdiff_t top, ptrdiff_t bottom, const float* pixels) {
+                                 const ptrdiff_t places = (bottom - top) * pitch - box.width + 1;
+                                 sumNeighbours(pixels, places + (box.height - 1) * pitch, box.width, 1, partial, sums);
+                                 sumNeighbours(sums, places, box.height, pitch, partial, partial);
+                                 for (ptrdiff_t y = top; y < bottom; ++y) {
+                                     const float* sum = partial + (y - top) * pitch;
+                                     float* out = dst.row(y);
+                                     for (ptrdiff_t x = 0; x < src.width; ++x) out[x] = sum[x] * scale;
+                                 }
+                             });
 }
 
-inline void boxMeanOfWide(const Image<const float>& src, const Image<float>& dst, QoriRegionSize mask,
-                          const Reach& reach, const Border& border, float value, float scale, void* buffer)
+inline void boxMeanOfWide(const Image<const float>& src, const Image<float>& dst, const Box& box, const Border& border,
+                          float value, void* buffer)
 {
-    const ptrdiff_t width = src.width, height = mask.height;
+    const ptrdiff_t width = src.width, height = box.height;
     Workspace memory(buffer);
     const float** window = memory.take<const float*>(height);
     const Ring<float> ring{memory.take<float>(height * width), width, height, window};
-    float* partial = memory.take<float>(width + mask.width - 1);
-    float* patch = memory.take<float>(3 * (mask.width - 1));
-    const WindowRows<float> rows{src, border.columns, &value, reach.left, reach.right, patch};
+    float* partial = memory.take<float>(width + box.width - 1);
+    float* patch = memory.take<float>(3 * (box.width - 1));
+    const WindowRows<float> rows{src, border.columns, &value, box.reach.left, box.reach.right, patch};
     auto makeRow = [&](ptrdiff_t y, float* out) {
         if (y == madeUp) {
-            std::fill_n(out, width, value * float(mask.width));
+            std::fill_n(out, width, value * float(box.width));
             return;
         }
         for (const auto& part : rows.parts(y))
             if (part.from < part.to)
-                sumNeighbours(part.window + part.from, part.to - part.from, mask.width, 1, partial, out + part.from);
+                sumNeighbours(part.window + part.from, part.to - part.from, box.width, 1, partial, out + part.from);
     };
 
     // Take the rows in blocks as high as a window. A window is then the last rows of one block and the first of the
     // next: `lasts` has the sums of the last rows of a block, for any number of them, and `firsts` grows row by row.
     float* lasts = memory.take<float>(height > 1 ? height * width : 0);
     float* firsts = memory.take<float>(height > 1 ? width : 0);
-    auto writeRow = [&](ptrdiff_t y, const float* const* sums) {
+    auto writeRow = [&, scale = box.scale](ptrdiff_t y, const float* const* sums) {
         float* out = dst.row(y);
         const float* newest = sums[height - 1];
         const float* last = lasts + y % height * width;
@@ -112,27 +121,26 @@ inline void boxMeanOfWide(const Image<const float>& src, const Image<float>& dst
             }
         }
     };
-    filterRows(ring, src.height, reach.above, border.rows, makeRow, writeRow);
+    filterRows(ring, src.height, box.reach.above, border.rows, makeRow, writeRow);
 }
 
-// The means of windows of `mask` pixels; those of even length reach one pixel further right and down. The source may be
-// the destination. Nothing is ever subtracted: a pixel has no part in the means of other windows, however large it is.
+// The means of the windows of `mask` pixels. The source may be the destination. Nothing is ever subtracted: a pixel has
+// no part in the means of other windows, however large it is.
 inline void boxMean(const Image<const float>& src, const Image<float>& dst, QoriRegionSize mask, const Border& border,
                     float value, void* buffer)
 {
-    const Reach reach{(mask.width - 1) / 2, mask.width / 2, (mask.height - 1) / 2, mask.height / 2};
-    const float scale = 1 / (float(mask.width) * float(mask.height));
+    const Box box{mask.width, mask.height};
     auto within = [](Ends ends, ptrdiff_t low, ptrdiff_t high) {
         return Ends{ends.edge, std::min(ends.low, low), std::min(ends.high, high)};
     };
-    Border near = border; // what the caller vouches for
-    near.rows = within(border.rows, reach.above, reach.below);
-    near.columns = within(border.columns, reach.left, reach.right);
+    Border near = border; // no more is in memory for certain than the windows need
+    near.rows = within(border.rows, box.reach.above, box.reach.below);
+    near.columns = within(border.columns, box.reach.left, box.reach.right);
 
     const bool narrow =
-        src.width <= 256 && mask.width <= Reach::mostAlongRow && reach.rowsIn(boxRoom, src.width) > mask.height + 1;
-    if (narrow) boxMeanOfNarrow(src, dst, mask, reach, near, value, scale);
-    else boxMeanOfWide(src, dst, mask, reach, near, value, scale, buffer);
+        src.width <= 256 && mask.width <= Reach::mostAlongRow && box.reach.rowsIn(boxRoom, src.width) > mask.height + 1;
+    if (narrow) boxMeanOfNarrow(src, dst, box, near, value);
+    else boxMeanOfWide(src, dst, box, near, value, buffer);
 }
 
 } // namespace qor

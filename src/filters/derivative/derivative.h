@@ -10,7 +10,7 @@
 
 #include <cmath>
 #include <cstdlib>
-#include <utility>
+#include <tuple>
 
 namespace qor {
 
@@ -76,11 +76,10 @@ inline constexpr Derivative sobelSecondY{factors::smooth, factors::second};
 template<int K, class Factor, class T, class Result>
 void combineRows(const Factor& factor, const std::array<const T*, K>& rows, Result* out, ptrdiff_t from, ptrdiff_t to)
 {
-    [&, rows ]<size_t... i>(std::index_sequence<i...>)
-    {
-        for (ptrdiff_t x = from; x < to; ++x) out[x] = Result(factor(+rows[i][x]...));
-    }
-    (std::make_index_sequence<K>());
+    auto combine = [&](auto... row) {
+        for (ptrdiff_t x = from; x < to; ++x) out[x] = Result(factor(+row[x]...));
+    };
+    std::apply(combine, rows);
 }
 
 template<int K, class T>
@@ -91,13 +90,12 @@ std::array<const T*, K> spaced(const T* first, ptrdiff_t distance)
     return rows;
 }
 
-// The factor of K equal neighbours.
-template<int K, class Result, class Factor, class T>
-Result ofEqual(const Factor& factor, T value)
+template<int K, class Factor, class T>
+T ofEqualNeighbours(const Factor& factor, T value)
 {
-    Result result;
-    combineRows<K>(factor, spaced<K>(&value, 0), &result, 0, 1);
-    return result;
+    std::array<T, K> neighbours;
+    neighbours.fill(value);
+    return std::apply(factor, neighbours);
 }
 
 // The pixel that a constant row is filtered as. Where the weights sum up to 0 it is 0, so that an infinite border value
@@ -105,7 +103,7 @@ Result ofEqual(const Factor& factor, T value)
 template<int K, class Factor, class Pixel>
 Pixel constantRow(const Factor& along, Pixel value)
 {
-    return ofEqual<K, int>(along, 1) == 0 ? Pixel(0) : value;
+    return ofEqualNeighbours<K>(along, 1) == 0 ? Pixel(0) : value;
 }
 
 // The width up to which rows are so short that each costs more by itself than its pixels do.
@@ -122,11 +120,11 @@ void deriveColumns(const Derivative<Along, Down>& derivative, const Image<const 
     const Result* window[K];
     const Ring<Result> ring{memory, to - from, K, window};
     const WindowRows<Pixel> rows{src, border.columns, &value, reach, reach, patch};
-    const Result constant = ofEqual<K, Result>(derivative.along, constantRow<K>(derivative.along, value));
+    const auto constant = ofEqualNeighbours<K>(derivative.along, +constantRow<K>(derivative.along, value));
 
     auto makeRow = [&](ptrdiff_t y, Result* out) {
         if (y == madeUp) {
-            std::fill_n(out, to - from, constant);
+            std::fill_n(out, to - from, Result(constant));
             return;
         }
         for (const auto& part : rows.parts(y))
@@ -178,7 +176,8 @@ constexpr Bytes derivativeBufferSize(ptrdiff_t width, int K)
     return std::is_floating_point_v<Pixel> ? roundedUp(width, 16) * K * sizeof(float) + 32 : 32;
 }
 
-// The same for both derivatives of an image together.
+// The same for both derivatives of an image together: a copy with its border, of a small image as a whole and of others
+// a band, and a row of each derivative.
 template<class Pixel>
 constexpr Bytes gradientBufferSize(ptrdiff_t width, ptrdiff_t height, int K)
 {

@@ -8,6 +8,7 @@
 #include <cmath>
 
 namespace qor {
+namespace {
 
 // A NaN in the first channel stays; one in the others is passed over.
 template<class T>
@@ -72,6 +73,7 @@ QorResult gradientToGray(const T* src, int srcStep, T* dst, int dstStep, QoriReg
     return qorResultBadArgument;
 }
 
+} // namespace
 } // namespace qor
 
 ENTRY(qoriGradientColorToGray_8u_C3C1R, qor::gradientToGray<uint8_t>)
