@@ -21,7 +21,6 @@ constexpr QorPixelType typeOf = std::is_same_v<T, uint8_t>    ? qorPixel8u
 template<class T, int channelCount>
 struct Kind
 {
-    using Pixel = T;
     static constexpr QorPixelType type = typeOf<T>;
     static constexpr int channels = channelCount;
     using Value = std::conditional_t<channels == 1, T, const T*>;
@@ -213,10 +212,8 @@ static void checkBits(const Kind<T, channels>& kind, int width, int height, int 
     const TestImage<T> dst(width, height, channels);
     smooth(kind, src, dst, size, sigma, border, values);
     EXPECT_TRUE(samePixels(dst, expected));
-    if (border < 16) {
-        smooth(kind, src, src, size, sigma, border, values);
-        EXPECT_TRUE(samePixels(src, dst));
-    }
+    smooth(kind, src, src, size, sigma, border, values); // in place
+    EXPECT_TRUE(samePixels(src, dst));
 }
 
 TEST(Gaussian, AddsInTheSameOrderWhereverImagesLie)

@@ -1,7 +1,7 @@
 // Gaussian smoothing: along the rows into a ring of floats, then down its columns.
 //
-// Both passes add up a window folded about its centre. Where the order of these additions changes along a row, it does
-// so by the place in the row, so that every way to run the filter gives the same bits.
+// Both passes fold a window about its centre: the two samples at each distance are added before they are weighed. The
+// order in which a float sum is added up depends on the kernel size and the place in the row, never on addresses.
 
 #include "qorcv/gaussian.h"
 
@@ -14,16 +14,16 @@
 namespace qor {
 namespace {
 
-// The taps of a symmetric window: first that of the outermost pair, last that of the centre. N of them are kept in
-// registers, or any number for N = 0.
-template<int N>
+// Half of a symmetric kernel: the taps of the pairs, the outermost first, then that of the centre. Those of a known
+// size are kept in registers; 0 stands for any size.
+template<int size>
 struct HalfKernel
 {
-    decltype(held<N>((const float*)nullptr)) taps;
-    ptrdiff_t count;
+    decltype(held<(size + 1) / 2>((const float*)nullptr)) taps;
+    ptrdiff_t anyRadius;
 
-    HalfKernel(const float* taps, ptrdiff_t count) : taps(held<N>(taps)), count(count) {}
-    ptrdiff_t radius() const { return (N > 0 ? N : count) - 1; }
+    HalfKernel(const float* taps, ptrdiff_t radius) : taps(held<(size + 1) / 2>(taps)), anyRadius(radius) {}
+    ptrdiff_t radius() const { return size > 0 ? size / 2 : anyRadius; }
 };
 
 // The sum of two elements at one place of their rows; integers are added as such.
@@ -35,135 +35,125 @@ float pairSum(One at, const T* a, const T* b)
 template<class T>
 Wide pairSum(SixteenFrom at, const T* a, const T* b)
 {
-    if constexpr (std::is_same_v<T, float>) {
-        return at(a) + at(b);
-    } else {
-        auto eightSums = [=](ptrdiff_t x) {
-            return _mm256_cvtepi32_ps(_mm256_add_epi32(integers(a + x), integers(b + x)));
-        };
-        return {eightSums(at.x), eightSums(at.x + 8)};
-    }
+    auto eightSums = [=](ptrdiff_t x) {
+        return _mm256_cvtepi32_ps(_mm256_add_epi32(integers(a + x), integers(b + x)));
+    };
+    return {eightSums(at.x), eightSums(at.x + 8)};
 }
+inline Wide pairSum(SixteenFrom at, const float* a, const float* b) { return at(a) + at(b); }
 
-// The samples that the taps of half a kernel meet: x(i) is a pair of them, or the centre for i = radius.
+// What the taps of half a kernel meet in a window: x(i) is a pair of samples, or the centre for i = radius.
 template<class Samples>
-struct Folded
+auto folded(Samples x, ptrdiff_t radius)
 {
-    Samples samples;
-    ptrdiff_t radius;
-
-    auto operator()(ptrdiff_t i) const
-    {
-        if (i == radius) return samples(i);
-        return pairSum(samples.at, samples.where(i), samples.where(2 * radius - i));
-    }
-};
-
-// The weighted sum of a window, added up in the given order.
-template<int... order, int N>
-auto inOrder(const HalfKernel<N>& k)
-{
-    return [k](auto samples) { return fused<order...>(k.taps, Folded<decltype(samples)>{samples, k.radius()}); };
+    return [=](ptrdiff_t i) { return i == radius ? x(i) : pairSum(x.at, x.where(i), x.where(2 * radius - i)); };
 }
 
-// The order of most sums.
-template<int N>
-auto mainOrder(const HalfKernel<N>& k)
+// Sums of windows, added up in the given order.
+template<int... order, int size>
+auto inOrder(const HalfKernel<size>& k)
 {
-    if constexpr (N == 2) return inOrder<1, 0>(k);
-    else if constexpr (N == 3) return inOrder<1, 0, 2>(k);
-    else if constexpr (N == 4) return inOrder<1, 0, 2, 3>(k);
+    return [k](auto window) { return fused<order...>(k.taps, folded(window, k.radius())); };
+}
+
+// The order of all sums but a few.
+template<int size>
+auto mainOrder(const HalfKernel<size>& k)
+{
+    if constexpr (size == 3) return inOrder<1, 0>(k);
+    else if constexpr (size == 5) return inOrder<1, 0, 2>(k);
+    else if constexpr (size == 7) return inOrder<1, 0, 2, 3>(k);
     else
-        return [k](auto samples) {
-            const Folded<decltype(samples)> x{samples, k.radius()};
-            return fma(k.taps[x.radius], x(x.radius), addFused(k.taps[0] * x(0), 1, x.radius, k.taps, x));
+        return [k](auto window) {
+            const ptrdiff_t r = k.radius();
+            const auto x = folded(window, r);
+            return fma(k.taps[r], x(r), addFused(k.taps[0] * x(0), 1, r, k.taps, x));
         };
 }
 
-// Runs the values of a stretch that belong to no block: blocks begin at a multiple of eight values if the stretch is
-// long.
+// Runs the values of a stretch that fill no block. Blocks follow each other from the first value on; in a long stretch,
+// from the next multiple of eight.
 template<class T, class Run, class Sum>
 void runSingles(const Run& run, ptrdiff_t from, ptrdiff_t to, const Sum& sum)
 {
-    const ptrdiff_t n = to - from, head = -from & 7, block = sizeof(T) == 1 ? 8 : 4;
-    const bool isLong = n >= (sizeof(T) == 1 ? 32 + head : 29);
-    const ptrdiff_t first = isLong ? from + head : from;
+    const ptrdiff_t block = sizeof(T) == 1 ? 8 : 4, aligned = (from + 7) / 8 * 8;
+    const bool isLong = sizeof(T) == 1 ? to - aligned >= 32 : to - from >= 29;
+    const ptrdiff_t first = isLong ? aligned : from;
     run(from, first, sum);
     run(to - (to - first) % block, to, sum);
 }
 
-// The recipe for a row of `width` pixels.
-template<class T, int channels, int N, class Run>
-void sumAlongRow(const Run& run, ptrdiff_t width, const Ends& ends, const HalfKernel<N>& k)
+// The recipe for the sums along a row: the main order everywhere, then again those that have another.
+template<class T, int channels, int size, class Run>
+void sumAlongRow(const Run& run, const HalfKernel<size>& k, ptrdiff_t width, const Ends& ends)
 {
-    constexpr bool isFloat = std::is_same_v<T, float>;
-    const ptrdiff_t n = width * channels, r = k.radius();
-    const bool wide = width >= 2 * r, leftEnd = wide && ends.low == 0, rightEnd = wide && ends.high == 0;
+    constexpr bool isFloat = std::is_same_v<T, float>, isGray = !isFloat && channels == 1;
+    const ptrdiff_t r = k.radius(), n = width * channels;
+    const bool leftEnd = ends.low == 0 && width >= 2 * r, rightEnd = ends.high == 0 && width >= 2 * r; // made up
 
     run(0, n, mainOrder(k));
-    if constexpr (isFloat ? N == 3 : N == 4) {
-        const ptrdiff_t left = leftEnd ? r * channels : 0, right = rightEnd ? n - r * channels : n;
-        auto sum = [k](auto samples) {
-            if constexpr (isFloat) return inOrder<2, 0, 1>(k)(samples);
-            else return inOrder<2, 1>(k)(samples) + inOrder<3, 0>(k)(samples);
+    if constexpr (size == (isFloat ? 5 : 7)) {
+        const auto sum = [k](auto window) {
+            if constexpr (isFloat) return inOrder<2, 0, 1>(k)(window);
+            else return inOrder<2, 1>(k)(window) + inOrder<3, 0>(k)(window);
         };
+        const ptrdiff_t left = leftEnd ? r * channels : 0, right = rightEnd ? n - r * channels : n;
         runSingles<T>(run, 0, left, sum);
         runSingles<T>(run, left, right, sum);
         runSingles<T>(run, right, n, sum);
-    } else if constexpr (N == 2 && !isFloat && channels == 1) {
+    } else if constexpr (size == 3 && isGray) {
         if (leftEnd) run(0, 1, inOrder<0, 1>(k));
         if (rightEnd) run(n - 1, n, inOrder<0, 1>(k));
-    } else if constexpr (N == 3 && !isFloat && channels == 1) {
-        const bool constant = ends.edge == Edge::constant;
-        if (leftEnd) {
-            run(0, 2, inOrder<1, 2, 0>(k));
-            if (constant) run(0, 1, inOrder<0, 2, 1>(k));
-        }
-        if (rightEnd) {
-            if (constant) run(n - 2, n - 1, inOrder<1, 2, 0>(k)), run(n - 1, n, inOrder<0, 2, 1>(k));
-            else if (ends.edge == Edge::replicate) run(n - 2, n - 1, inOrder<0, 2, 1>(k));
+    } else if constexpr (size == 5 && isGray) {
+        if (leftEnd) run(0, 2, inOrder<1, 2, 0>(k));
+        if (ends.edge == Edge::constant) {
+            if (leftEnd) run(0, 1, inOrder<0, 2, 1>(k));
+            if (rightEnd) run(n - 2, n - 1, inOrder<1, 2, 0>(k));
+            if (rightEnd) run(n - 1, n, inOrder<0, 2, 1>(k));
+        } else if (rightEnd) {
+            if (ends.edge == Edge::replicate) run(n - 2, n - 1, inOrder<0, 2, 1>(k));
             else run(n - 2, n - 1, inOrder<2, 0, 1>(k));
         }
     }
 }
 
-template<class T, int channels, int N>
+template<class T, int channels, int size>
 void smooth(const Image<const T>& src, const Image<T>& dst, const Border& border, const T* value,
-            const HalfKernel<N>& k, uint8_t* buffer)
+            const HalfKernel<size>& k, uint8_t* buffer)
 {
-    const ptrdiff_t n = dst.values(), r = k.radius(), size = 2 * r + 1, stride = (n + 15) / 16 * 16;
+    const ptrdiff_t n = dst.values(), r = k.radius(), rowCount = 2 * r + 1, stride = (n + 15) / 16 * 16;
     Workspace memory(buffer);
-    float* const ringMemory = memory.take<float>(size * stride, 64);
-    // The patch and the window take turns: rows are made in between the writing of others.
+    float* const results = memory.take<float>(rowCount * stride, 64);
+    // The window and the patch share the rest: a row is made before the window is set up for the next output.
     const float** const window = memory.take<const float*>(0);
     T* const patch = memory.take<T>(0);
-    const Ring<float> ring{ringMemory, stride, size, window};
+    const Ring<float> ring{results, stride, rowCount, window};
     const WindowRows<T> rows{src, border.columns, value, r, r, patch};
     const Output output(dst);
 
     auto makeRow = [&](ptrdiff_t y, float* out) {
         if (y == madeUp) {
-            for (float* pixel = out; pixel < out + n; pixel += channels) std::copy_n(value, channels, pixel);
+            for (ptrdiff_t x = 0; x < n; x += channels) std::copy_n(value, channels, out + x);
         } else {
-            sumRow(rows, y, out, [&](auto run) { sumAlongRow<T, channels>(run, src.width, border.columns, k); });
+            sumRow(rows, y, out, [&](const auto& run) { sumAlongRow<T, channels>(run, k, src.width, border.columns); });
         }
     };
-    auto writeRow = [&](ptrdiff_t y, const float* const* results) {
-        auto sums = [where = downColumns < N == 0 ? 0 : 2 * N - 1 > (results)](auto sum) {
-            return [=](auto at) { return sum(Samples{at, where}); };
+    auto writeRow = [&](ptrdiff_t y, const float* const* window) {
+        auto write = [&, where = downColumns<size>(window)](ptrdiff_t from, ptrdiff_t to, const auto& sum) {
+            output.compute(dst.row(y), from, to, [=](auto at) { return sum(Samples{at, where}); });
         };
-        const ptrdiff_t singles = N == 3 ? n % 4 : 0;
-        output.compute(dst.row(y), 0, n - singles, sums(mainOrder(k)));
-        if constexpr (N == 3) output.compute(dst.row(y), n - singles, n, sums(inOrder<2, 0, 1>(k)));
+        const ptrdiff_t blocks = size == 5 ? n / 4 * 4 : n;
+        write(0, blocks, mainOrder(k));
+        if constexpr (size == 5) write(blocks, n, inOrder<2, 0, 1>(k));
     };
     filterRows(ring, src.height, r, border.rows, makeRow, writeRow);
 }
 
-// How both kinds of spec begin, at any address.
+// How specs begin, at any address. Their taps follow from an aligned address on.
 struct Header
 {
     int32_t kernelSize, tapsOffset;
-    QorPixelType dataType;
+    QorPixelType type;
     QoriBorderWord border;
     int32_t shift;
 };
@@ -175,24 +165,23 @@ Header headerOf(const void* spec)
     return header;
 }
 
-// The taps follow the header from an aligned address on.
-template<class T>
-T* tapsOf(const void* spec, size_t alignment)
+template<class Tap>
+Tap* tapsOf(const void* spec, size_t alignment)
 {
-    return Workspace((char*)spec + sizeof(Header)).take<T>(0, alignment);
+    return Workspace((char*)spec + sizeof(Header)).take<Tap>(0, alignment);
 }
-float* tapsOf(const QoriFilterGaussianSpecL* spec) { return tapsOf<float>(spec, 64); }
 
 Bytes specBytes(int32_t kernelSize) { return rowBytes<float>(kernelSize / 2 + 1, 1) + 128; }
 
-// The classic spec holds the whole kernel, which no run reads. Then follows the other kind of spec.
-Bytes classicPartBytes(const Header& header)
+// A classic spec has a whole kernel, which no run reads. Behind it lies a spec of the other form.
+Bytes classicPartBytes(int32_t kernelSize, QorPixelType type)
 {
-    return Bytes(header.dataType == qorPixel32f ? 32 : 16) * header.kernelSize + 36;
+    return Bytes(type == qorPixel32f ? 32 : 16) * kernelSize + 36;
 }
-auto* innerSpec(const QoriFilterGaussianSpec* spec)
+QoriFilterGaussianSpecL* innerSpec(const QoriFilterGaussianSpec* spec)
 {
-    return (QoriFilterGaussianSpecL*)((char*)spec + ptrdiff_t(classicPartBytes(headerOf(spec))));
+    const Header header = headerOf(spec);
+    return (QoriFilterGaussianSpecL*)((char*)spec + ptrdiff_t(classicPartBytes(header.kernelSize, header.type)));
 }
 
 bool isKernelSize(int32_t size) { return size >= 3 && size % 2 == 1; }
@@ -206,59 +195,50 @@ QorResult checkFormat(int32_t kernelSize, QorPixelType type, int32_t channels)
     return qorResultOk;
 }
 
-bool accepts(QoriBorderWord word)
-{
-    return Border::accepts(word) || (word <= 255 && (word & qoriEdgeMemAll) == qoriEdgeMemAll);
-}
+bool allInMemory(QoriBorderWord border) { return (border & qoriEdgeMemAll) == qoriEdgeMemAll; }
+bool accepts(QoriBorderWord border) { return Border::accepts(border) || (border <= 255 && allInMemory(border)); }
 
-// A Gaussian whose centre is 1, however narrow it is.
-float bell(ptrdiff_t distance, float sigma)
-{
-    const float x = distance;
-    return distance == 0 ? 1 : std::exp(-(x * x) / (sigma * (sigma + sigma)));
-}
+constexpr int initBufferBytes = 64; // which no initialiser uses
 
-QorResult getSpecSizeL(int32_t kernelSize, QorPixelType type, int32_t channels, int64_t* specSize,
-                       int64_t* initBufferSize)
+QorResult getSpecSize(int32_t kernelSize, QorPixelType type, int32_t channels, int64_t* specSize,
+                      int64_t* initBufferSize)
 {
     if (!specSize || !initBufferSize) return qorResultNullPointer;
     if (const QorResult fault = checkFormat(kernelSize, type, channels)) return fault;
-    *specSize = int64_t(specBytes(kernelSize));
-    *initBufferSize = 64;
-    return qorResultOk;
+    *initBufferSize = initBufferBytes;
+    return answerSize(specSize, specBytes(kernelSize));
 }
 
-QorResult getSpecSize(int32_t kernelSize, QorPixelType type, int32_t channels, int32_t* specSize,
-                      int32_t* initBufferSize)
+QorResult getSpecSize32(int32_t kernelSize, QorPixelType type, int32_t channels, int32_t* specSize,
+                        int32_t* initBufferSize)
 {
     if (!specSize || !initBufferSize) return qorResultNullPointer;
     if (const QorResult fault = checkFormat(kernelSize, type, channels)) return fault;
-    if (const QorResult fault =
-            answerSize(specSize, classicPartBytes({kernelSize, 0, type, 0, 0}) + specBytes(kernelSize)))
-        return fault;
-    *initBufferSize = 64;
+    const Bytes bytes = classicPartBytes(kernelSize, type) + specBytes(kernelSize);
+    if (const QorResult fault = answerSize(specSize, bytes)) return fault;
+    *initBufferSize = initBufferBytes;
     return qorResultOk;
 }
 
-template<class Roi>
-Bytes bufferBytes(Roi roi, int32_t kernelSize, int32_t channels)
+Bytes bufferBytes(ptrdiff_t width, int32_t kernelSize, int32_t channels)
 {
-    return (Bytes(kernelSize) + 1) * roundedUp(rowBytes<float>(roi.width, channels), 64) + Bytes(12) * kernelSize + 64;
+    const Bytes row = roundedUp(rowBytes<float>(width, channels), 64);
+    return (Bytes(kernelSize) + 1) * row + Bytes(12) * kernelSize + 64;
 }
 
-QorResult getBufferSizeL(QoriRegionSizeL roi, int32_t kernelSize, QorPixelType type, QoriBorderWord border,
-                         int32_t channels, int64_t* bufferSize)
+QorResult getBufferSize(QoriRegionSizeL roi, int32_t kernelSize, QorPixelType type, QoriBorderWord border,
+                        int32_t channels, int64_t* bufferSize)
 {
     if (!bufferSize) return qorResultNullPointer;
     if (roi.height < 1 || roi.width < 1) return qorResultBadSize;
     if (const QorResult fault = checkFormat(kernelSize, type, channels)) return fault;
     if (!accepts(border)) return qorResultBorderUnsupported;
-    return answerSize(bufferSize, bufferBytes(roi, kernelSize, channels));
+    return answerSize(bufferSize, bufferBytes(roi.width, kernelSize, channels));
 }
 
-// The classic buffer has room for pipelines, although smoothing does without them.
+// The classic buffer size counts pipelines, although no run needs them.
 template<class T, int channels>
-Bytes pipelineBytes(QoriRegionSize roi, Bytes kernelSize)
+Bytes classicBufferBytes(QoriRegionSize roi, Bytes kernelSize)
 {
     const Bytes rows = std::min<Bytes>(roi.height, kernelSize);
     const Bytes width = roundedUp((roi.width + kernelSize) * channels, 8);
@@ -266,32 +246,40 @@ Bytes pipelineBytes(QoriRegionSize roi, Bytes kernelSize)
     return held * width + rowPipelineBytes<T, channels>(kernelSize)
            + columnPipelineBytes<T, channels>(roi.width, kernelSize) + 8 * (rows + kernelSize) + 192;
 }
+template<class T>
+Bytes classicBufferBytes(QoriRegionSize roi, Bytes kernelSize, int32_t channels)
+{
+    return channels == 1 ? classicBufferBytes<T, 1>(roi, kernelSize) : classicBufferBytes<T, 3>(roi, kernelSize);
+}
 
-QorResult getBufferSize(QoriRegionSize roi, int32_t kernelSize, QorPixelType type, int32_t channels, int32_t* specSize,
-                        int32_t* bufferSize)
+QorResult getBufferSize32(QoriRegionSize roi, int32_t kernelSize, QorPixelType type, int32_t channels,
+                          int32_t* specSize, int32_t* bufferSize)
 {
     if (!specSize || !bufferSize) return qorResultNullPointer;
     if (roi.height < 1 || roi.width < 1) return qorResultBadSize;
     if (const QorResult fault = checkFormat(kernelSize, type, channels)) return fault;
 
-    auto pipelines = [&](auto pixel) {
-        using T = decltype(pixel);
-        return channels == 1 ? pipelineBytes<T, 1>(roi, kernelSize) : pipelineBytes<T, 3>(roi, kernelSize);
-    };
-    const Bytes classic = type == qorPixel8u    ? pipelines(uint8_t())
-                          : type == qorPixel16u ? pipelines(uint16_t())
-                          : type == qorPixel16s ? pipelines(int16_t())
-                                                : pipelines(float());
-    int32_t size = 0, unused = 0;
-    if (const QorResult fault = answerSize(&size, std::max(classic, bufferBytes(roi, kernelSize, channels))))
-        return fault;
-    if (const QorResult fault = getSpecSize(kernelSize, type, channels, specSize, &unused)) return fault;
+    const auto classic = type == qorPixel8u    ? classicBufferBytes<uint8_t>
+                         : type == qorPixel16u ? classicBufferBytes<uint16_t>
+                         : type == qorPixel16s ? classicBufferBytes<int16_t>
+                                               : classicBufferBytes<float>;
+    const Bytes bytes = std::max(classic(roi, kernelSize, channels), bufferBytes(roi.width, kernelSize, channels));
+    int32_t size, initBufferSize;
+    if (const QorResult fault = answerSize(&size, bytes)) return fault;
+    if (const QorResult fault = getSpecSize32(kernelSize, type, channels, specSize, &initBufferSize)) return fault;
     *bufferSize = size;
     return qorResultOk;
 }
 
-QorResult initL(QoriRegionSizeL roi, int32_t kernelSize, float sigma, QoriBorderWord border, QorPixelType type,
-                int32_t channels, QoriFilterGaussianSpecL* spec, uint8_t* buffer)
+// The Gaussian before it is scaled. Its centre is 1, however narrow it is.
+float bell(ptrdiff_t distance, float sigma)
+{
+    const float x = distance;
+    return distance == 0 ? 1 : std::exp(-(x * x) / (sigma * (sigma + sigma)));
+}
+
+QorResult init(QoriRegionSizeL roi, int32_t kernelSize, float sigma, QoriBorderWord border, QorPixelType type,
+               int32_t channels, QoriFilterGaussianSpecL* spec, uint8_t* buffer)
 {
     if (!spec || !buffer) return qorResultNullPointer;
     if (roi.height < 1 || roi.width < 1) return qorResultBadSize;
@@ -300,27 +288,27 @@ QorResult initL(QoriRegionSizeL roi, int32_t kernelSize, float sigma, QoriBorder
     if (!accepts(border)) return qorResultBorderUnsupported;
 
     const ptrdiff_t r = kernelSize / 2;
-    float* const taps = tapsOf(spec);
+    float* const taps = tapsOf<float>(spec, 64);
     float pairs = 0;
-    for (ptrdiff_t i = 0; i <= r; ++i) {
+    for (ptrdiff_t i = 0; i < r; ++i) {
         taps[i] = bell(r - i, sigma);
-        if (i < r) pairs = fma(taps[i], 2, pairs);
+        pairs = fma(taps[i], 2, pairs);
     }
+    taps[r] = 1;
     const float scale = 1 / (1 + pairs);
     for (ptrdiff_t i = 0; i <= r; ++i) taps[i] *= scale;
 
-    Header header = headerOf(spec); // the border is not part of it
-    header = {kernelSize, 64, type, header.border, 0};
+    const Header header{kernelSize, 64, type, headerOf(spec).border, 0}; // the border stays as it was
     std::memcpy(spec, &header, sizeof header);
     return qorResultOk;
 }
 
-QorResult init(QoriRegionSize roi, int32_t kernelSize, float sigma, QoriBorderWord border, QorPixelType type,
-               int32_t channels, QoriFilterGaussianSpec* spec, uint8_t* buffer)
+QorResult init32(QoriRegionSize roi, int32_t kernelSize, float sigma, QoriBorderWord border, QorPixelType type,
+                 int32_t channels, QoriFilterGaussianSpec* spec, uint8_t* buffer)
 {
     if (!spec || !buffer) return qorResultNullPointer;
     int32_t specSize, bufferSize;
-    if (const QorResult fault = getBufferSize(roi, kernelSize, type, channels, &specSize, &bufferSize)) return fault;
+    if (const QorResult fault = getBufferSize32(roi, kernelSize, type, channels, &specSize, &bufferSize)) return fault;
     if (!(sigma > 0)) return qorResultBadArgument;
     if (!Border::accepts(border)) return qorResultBorderUnsupported;
 
@@ -336,97 +324,94 @@ QorResult init(QoriRegionSize roi, int32_t kernelSize, float sigma, QoriBorderWo
         if (type == qorPixel32f) std::fill_n(tapsOf<float>(spec, 16) + 8 * (x + r), 8, tap);
         else tapsOf<uint16_t>(spec, 16)[x + r] = uint16_t(double(tap * (1 << shift)) + 0.5);
     }
-    return initL({roi.width, roi.height}, kernelSize, sigma, border, type, channels, innerSpec(spec), buffer);
+    return init({roi.width, roi.height}, kernelSize, sigma, border, type, channels, innerSpec(spec), buffer);
 }
 
 template<class T, int channels>
-QorResult filterL(const T* src, int64_t srcStep, T* dst, int64_t dstStep, QoriRegionSizeL roi, QoriBorderWord border,
-                  const T* value, const QoriFilterGaussianSpecL* spec, uint8_t* buffer)
+QorResult run(const T* src, int64_t srcStep, T* dst, int64_t dstStep, QoriRegionSizeL roi, QoriBorderWord border,
+              const T* value, const QoriFilterGaussianSpecL* spec, uint8_t* buffer)
 {
     if (!src || !dst || !buffer || !spec) return qorResultNullPointer;
     if (std::min(srcStep, dstStep) < rowBytes<T>(roi.width, channels)) return qorResultStepTooSmall;
     if (roi.height < 1 || roi.width < 1) return qorResultBadSize;
     if (srcStep % sizeof(T) || dstStep % sizeof(T)) return qorResultStepMisaligned;
     if (!accepts(border)) return qorResultBorderUnsupported;
-    const bool allInMemory = (border & qoriEdgeMemAll) == qoriEdgeMemAll;
-    if (!allInMemory && (border & 15) == qoriEdgeConstant && !value) return qorResultNullPointer;
+    if (!value && (border & 15) == qoriEdgeConstant && !allInMemory(border)) return qorResultNullPointer;
     const int32_t kernelSize = headerOf(spec).kernelSize;
     if (!isKernelSize(kernelSize)) return qorResultBadArgument;
 
-    auto run = [&]<int N>(std::integral_constant<int, N>) {
+    auto smoothWith = [&](auto size) {
+        const HalfKernel<size> k(tapsOf<float>(spec, 64), kernelSize / 2);
         smooth<T, channels>({src, srcStep, roi.width, roi.height, channels},
-                            {dst, dstStep, roi.width, roi.height, channels}, Border(border), value,
-                            HalfKernel<N>(tapsOf(spec), kernelSize / 2 + 1), buffer);
+                            {dst, dstStep, roi.width, roi.height, channels}, Border(border), value, k, buffer);
     };
     switch (kernelSize) {
-    case 3: run(std::integral_constant<int, 2>()); break;
-    case 5: run(std::integral_constant<int, 3>()); break;
-    case 7: run(std::integral_constant<int, 4>()); break;
-    default: run(std::integral_constant<int, 0>());
+    case 3: smoothWith(std::integral_constant<int, 3>()); break;
+    case 5: smoothWith(std::integral_constant<int, 5>()); break;
+    case 7: smoothWith(std::integral_constant<int, 7>()); break;
+    case 9: smoothWith(std::integral_constant<int, 9>()); break;
+    default: smoothWith(std::integral_constant<int, 0>());
     }
     return qorResultOk;
 }
 
 template<class T, int channels>
-QorResult filter(const T* src, int32_t srcStep, T* dst, int32_t dstStep, QoriRegionSize roi, QoriBorderWord border,
-                 const T* value, const QoriFilterGaussianSpec* spec, uint8_t* buffer)
+QorResult run32(const T* src, int32_t srcStep, T* dst, int32_t dstStep, QoriRegionSize roi, QoriBorderWord border,
+                const T* value, const QoriFilterGaussianSpec* spec, uint8_t* buffer)
 {
     if (!src || !dst || !spec || !buffer) return qorResultNullPointer;
     if (srcStep < 1 || dstStep < 1) return qorResultStepTooSmall;
     if (roi.height < 1 || roi.width < 1) return qorResultBadSize;
     if (!isKernelSize(headerOf(spec).kernelSize)) return qorResultBadArgument;
-    return filterL<T, channels>(src, srcStep, dst, dstStep, {roi.width, roi.height}, border, value, innerSpec(spec),
-                                buffer);
+    return run<T, channels>(src, srcStep, dst, dstStep, {roi.width, roi.height}, border, value, innerSpec(spec),
+                            buffer);
 }
 
-template<class T>
-QorResult filterWithValue(const T* src, int32_t srcStep, T* dst, int32_t dstStep, QoriRegionSize roi, T value,
-                          const QoriFilterGaussianSpec* spec, uint8_t* buffer)
+template<class T, int channels>
+using BorderValue = std::conditional_t<channels == 1, T, const T*>;
+
+template<class T, int channels>
+QorResult runWithValue(const T* src, int32_t srcStep, T* dst, int32_t dstStep, QoriRegionSize roi,
+                       BorderValue<T, channels> borderValue, const QoriFilterGaussianSpec* spec, uint8_t* buffer)
 {
     if (!spec) return qorResultNullPointer;
-    return filter<T, 1>(src, srcStep, dst, dstStep, roi, headerOf(spec).border, &value, spec, buffer);
-}
-template<class T>
-QorResult filterWithValues(const T* src, int32_t srcStep, T* dst, int32_t dstStep, QoriRegionSize roi, const T* value,
-                           const QoriFilterGaussianSpec* spec, uint8_t* buffer)
-{
-    if (!spec) return qorResultNullPointer;
-    return filter<T, 3>(src, srcStep, dst, dstStep, roi, headerOf(spec).border, value, spec, buffer);
+    const T* value;
+    if constexpr (channels == 1) value = &borderValue;
+    else value = borderValue;
+    return run32<T, channels>(src, srcStep, dst, dstStep, roi, headerOf(spec).border, value, spec, buffer);
 }
 
 } // namespace
 } // namespace qor
 
-ENTRY(qoriFilterGaussianGetSpecSize, qor::getSpecSize)
-ENTRY(qoriFilterGaussianGetSpecSize_L, qor::getSpecSizeL)
-ENTRY(qoriFilterGaussianGetBufferSize, qor::getBufferSize)
-ENTRY(qoriFilterGaussianGetBufferSize_L, qor::getBufferSizeL)
-ENTRY(qoriFilterGaussianInit, qor::init)
-ENTRY(qoriFilterGaussianInit_L, qor::initL)
+ENTRY(qoriFilterGaussianGetSpecSize, qor::getSpecSize32)
+ENTRY(qoriFilterGaussianGetSpecSize_L, qor::getSpecSize)
+ENTRY(qoriFilterGaussianGetBufferSize, qor::getBufferSize32)
+ENTRY(qoriFilterGaussianGetBufferSize_L, qor::getBufferSize)
+ENTRY(qoriFilterGaussianInit, qor::init32)
+ENTRY(qoriFilterGaussianInit_L, qor::init)
 
-ENTRY(qoriFilterGaussian_8u_C1R_L, qor::filterL<uint8_t, 1>)
-ENTRY(qoriFilterGaussian_16u_C1R_L, qor::filterL<uint16_t, 1>)
-ENTRY(qoriFilterGaussian_16s_C1R_L, qor::filterL<int16_t, 1>)
-ENTRY(qoriFilterGaussian_32f_C1R_L, qor::filterL<float, 1>)
-ENTRY(qoriFilterGaussian_8u_C3R_L, qor::filterL<uint8_t, 3>)
-ENTRY(qoriFilterGaussian_16u_C3R_L, qor::filterL<uint16_t, 3>)
-ENTRY(qoriFilterGaussian_16s_C3R_L, qor::filterL<int16_t, 3>)
-ENTRY(qoriFilterGaussian_32f_C3R_L, qor::filterL<float, 3>)
-
-ENTRY(qoriFilterGaussian_8u_C1R, qor::filter<uint8_t, 1>)
-ENTRY(qoriFilterGaussian_16u_C1R, qor::filter<uint16_t, 1>)
-ENTRY(qoriFilterGaussian_16s_C1R, qor::filter<int16_t, 1>)
-ENTRY(qoriFilterGaussian_32f_C1R, qor::filter<float, 1>)
-ENTRY(qoriFilterGaussian_8u_C3R, qor::filter<uint8_t, 3>)
-ENTRY(qoriFilterGaussian_16u_C3R, qor::filter<uint16_t, 3>)
-ENTRY(qoriFilterGaussian_16s_C3R, qor::filter<int16_t, 3>)
-ENTRY(qoriFilterGaussian_32f_C3R, qor::filter<float, 3>)
-
-ENTRY(qoriFilterGaussianBorder_8u_C1R, qor::filterWithValue<uint8_t>)
-ENTRY(qoriFilterGaussianBorder_16u_C1R, qor::filterWithValue<uint16_t>)
-ENTRY(qoriFilterGaussianBorder_16s_C1R, qor::filterWithValue<int16_t>)
-ENTRY(qoriFilterGaussianBorder_32f_C1R, qor::filterWithValue<float>)
-ENTRY(qoriFilterGaussianBorder_8u_C3R, qor::filterWithValues<uint8_t>)
-ENTRY(qoriFilterGaussianBorder_16u_C3R, qor::filterWithValues<uint16_t>)
-ENTRY(qoriFilterGaussianBorder_16s_C3R, qor::filterWithValues<int16_t>)
-ENTRY(qoriFilterGaussianBorder_32f_C3R, qor::filterWithValues<float>)
+ENTRY(qoriFilterGaussian_8u_C1R, qor::run32<uint8_t, 1>)
+ENTRY(qoriFilterGaussian_8u_C1R_L, qor::run<uint8_t, 1>)
+ENTRY(qoriFilterGaussianBorder_8u_C1R, qor::runWithValue<uint8_t, 1>)
+ENTRY(qoriFilterGaussian_8u_C3R, qor::run32<uint8_t, 3>)
+ENTRY(qoriFilterGaussian_8u_C3R_L, qor::run<uint8_t, 3>)
+ENTRY(qoriFilterGaussianBorder_8u_C3R, qor::runWithValue<uint8_t, 3>)
+ENTRY(qoriFilterGaussian_16u_C1R, qor::run32<uint16_t, 1>)
+ENTRY(qoriFilterGaussian_16u_C1R_L, qor::run<uint16_t, 1>)
+ENTRY(qoriFilterGaussianBorder_16u_C1R, qor::runWithValue<uint16_t, 1>)
+ENTRY(qoriFilterGaussian_16u_C3R, qor::run32<uint16_t, 3>)
+ENTRY(qoriFilterGaussian_16u_C3R_L, qor::run<uint16_t, 3>)
+ENTRY(qoriFilterGaussianBorder_16u_C3R, qor::runWithValue<uint16_t, 3>)
+ENTRY(qoriFilterGaussian_16s_C1R, qor::run32<int16_t, 1>)
+ENTRY(qoriFilterGaussian_16s_C1R_L, qor::run<int16_t, 1>)
+ENTRY(qoriFilterGaussianBorder_16s_C1R, qor::runWithValue<int16_t, 1>)
+ENTRY(qoriFilterGaussian_16s_C3R, qor::run32<int16_t, 3>)
+ENTRY(qoriFilterGaussian_16s_C3R_L, qor::run<int16_t, 3>)
+ENTRY(qoriFilterGaussianBorder_16s_C3R, qor::runWithValue<int16_t, 3>)
+ENTRY(qoriFilterGaussian_32f_C1R, qor::run32<float, 1>)
+ENTRY(qoriFilterGaussian_32f_C1R_L, qor::run<float, 1>)
+ENTRY(qoriFilterGaussianBorder_32f_C1R, qor::runWithValue<float, 1>)
+ENTRY(qoriFilterGaussian_32f_C3R, qor::run32<float, 3>)
+ENTRY(qoriFilterGaussian_32f_C3R_L, qor::run<float, 3>)
+ENTRY(qoriFilterGaussianBorder_32f_C3R, qor::runWithValue<float, 3>)
