@@ -31,18 +31,19 @@ void filterRows(const Ring<T>& ring, ptrdiff_t height, ptrdiff_t above, const En
         else if (slot(source) != slot(y)) std::copy_n(slot(source), ring.stride, slot(y));
     };
 
-    // A copy may stand above its original, so the rows around the first output enter in two turns. From then on an
-    // original is always still in the ring when it is copied; in an even window perhaps in the very slot of its copy.
-    for (const bool copies : {false, true})
-        for (ptrdiff_t y = -above; y <= below; ++y) enter(y, copies);
-    for (ptrdiff_t y = 0;;) {
+    for (ptrdiff_t y = 0, entered = -above; y < height; ++y) {
+        // The rows around the first output enter together, and in two turns: a copy may stand above its original. From
+        // then on an original is always still in the ring when it is copied; in an even window perhaps in the very slot
+        // of its copy.
+        for (const bool copies : {false, true})
+            for (ptrdiff_t next = entered; next <= y + below; ++next) enter(next, copies);
+        entered = y + below + 1;
+
         for (ptrdiff_t i = 0, at = y % ring.count; i < ring.count; ++i) {
             ring.window[i] = ring.memory + at * ring.stride;
             if (++at == ring.count) at = 0;
         }
         write(y, ring.window);
-        if (++y == height) return;
-        for (const bool copies : {false, true}) enter(y + below, copies);
     }
 }
 

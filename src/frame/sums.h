@@ -167,6 +167,7 @@ Woven exactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<Sixt
         return sixteen;
     };
     ptrdiff_t i = from;
+#pragma GCC unroll 4
     for (; i + 1 < to; i += 2) add(words(i), words(i + 1), k.pair(i));
     if (i < to) add(words(i), words(i), k.single(i));
     return {_mm256_cvtepi32_ps(low), _mm256_cvtepi32_ps(high)};

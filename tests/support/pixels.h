@@ -90,7 +90,8 @@ testing::AssertionResult samePixels(const TestImage<T>& image, const TestImage<T
 template<class Values, class Expected>
 testing::AssertionResult sameValues(const Values& values, const Expected& expected)
 {
-    const std::span a(values), b(expected);
+    const std::span a(values);
+    const std::span b(expected);
     if (a.size() != b.size()) return testing::AssertionFailure() << a.size() << " values instead of " << b.size();
     for (size_t i = 0; i < a.size(); ++i)
         if (!same(a[i], b[i]))
