@@ -93,17 +93,11 @@ struct Window
         const float a = std::fma(x[1], k[1], k[2] * x[2]), b = std::fma(x[0], k[0], k[3] * x[3]);
         return f * std::fma(x[4], k[4], a + b);
     }
-    Window scaled() const
-    {
-        Window result = *this;
-        for (float& tap : result.k) tap *= f;
-        return result;
-    }
 };
 
 // An output along a row before it is rounded. `j` counts from the first window that lies within the row.
 template<class Src, int channels>
-float rowValue(const Window& w, int width, int j)
+float rowValue(const Window& w, const Window& t, int width, int j)
 {
     const int taps = w.taps(), count = std::max(0, width - taps + 1);
     const bool inside = j >= 0 && j < count;
@@ -130,7 +124,7 @@ float rowValue(const Window& w, int width, int j)
             for (int i = 0; i < 5; ++i) {
                 total += std::abs(w.k[i]);
                 p[i] = w.k[i] * w.x[i];
-                q[i] = w.k[i] * f * w.x[i];
+                q[i] = t.k[i] * w.x[i];
             }
             if (width >= 256) {
                 if (!inside) return f * std::fma(w.k[4], w.x[4], (p[0] + p[2]) + (p[1] + p[3]));
@@ -140,7 +134,7 @@ float rowValue(const Window& w, int width, int j)
             if (total < 65535) return f * w.exact();
             if (count - j / 4 * 4 < 8) return (q[2] + q[3]) + ((q[0] + q[1]) + q[4]);
             if (w.k[0] != w.k[4] || w.k[1] != w.k[3]) return ((q[0] + q[3]) + q[4]) + (q[1] + q[2]);
-            return (w.x[0] + w.x[4]) * (w.k[4] * f) + ((w.x[1] + w.x[3]) * (w.k[3] * f) + q[2]);
+            return (w.x[0] + w.x[4]) * t.k[4] + ((w.x[1] + w.x[3]) * t.k[3] + q[2]);
         }
         if (inBlocks(16)) {
             float sum = 0;
@@ -181,7 +175,7 @@ float rowValue(const Window& w, int width, int j)
         return w.rest((lanes[0] + lanes[2]) + (lanes[1] + lanes[3]), taps / 8 * 8, true);
     } else {
         const bool fourMore = taps == 3 && inside && j < (count - 1) / 8 * 8 + 4 && count - (count - 1) / 8 * 8 >= 5;
-        if (inBlocks(8, 1) || fourMore) return taps == 3 || taps == 5 ? w.scaled().upwards() : w.scaled().threes();
+        if (inBlocks(8, 1) || fourMore) return taps == 3 || taps == 5 ? t.upwards() : t.threes();
         if (taps == 3) return f * w.fused({1, 0, 2});
         if (taps == 5) return f * w.fused({1, 0, 2, 3, 4});
         return f * w.lanes(std::is_same_v<Src, uint8_t> ? 32 : 8, false, false);
@@ -190,17 +184,16 @@ float rowValue(const Window& w, int width, int j)
 
 // A value down a column, at place x of the n values of row y.
 template<class Dst>
-float columnValue(const Window& w, int n, int x, int y)
+float columnValue(const Window& w, const Window& t, int n, int x, int y)
 {
     const int taps = w.taps();
     const float f = w.f;
     if constexpr (std::is_same_v<Dst, int16_t>) {
         const int tail = n % 16;
-        if (x < n - tail) return w.scaled().upwards();
+        if (x < n - tail) return t.upwards();
         if (taps == 5) return w.single();
         if (taps != 3) return f * w.lanes(16, false, false);
-        if (std::abs(w.k[0]) + std::abs(w.k[1]) + std::abs(w.k[2]) < 65535 && n >= 16 && tail >= 5)
-            return w.scaled().upwards();
+        if (std::abs(w.k[0]) + std::abs(w.k[1]) + std::abs(w.k[2]) < 65535 && n >= 16 && tail >= 5) return t.upwards();
         return x < n / 4 * 4 ? f * w.fused({1, 0, 2}) : w.single();
     } else if constexpr (std::is_same_v<Dst, uint16_t>) {
         if (taps == 3) return x < n / 4 * 4 ? f * w.upwards() : w.single();
@@ -220,7 +213,6 @@ float columnValue(const Window& w, int n, int x, int y)
         const bool isSigned = std::is_signed_v<Dst>;
         const int block = taps == 3 && y == 0 ? 4 : taps == 3 || taps == 5 ? 8 : 16;
         const bool inBlocks = x < n / block * block;
-        const Window t = w.scaled();
         if (isSigned && !inBlocks) return f * w.rest(0, 0, false);
         if (taps == 3 && (isSigned || n <= 256)) {
             const bool symmetric = inBlocks && y > 0 && w.k[0] == w.k[2];
@@ -292,7 +284,7 @@ struct Weights
     std::vector<typename P::Tap> taps;
     int divisor = 1;
     bool small;
-    Window output;
+    Window plain, scaled; // of one output; the scaled taps are over the divisor
 
     Weights(int count, Random& random) : taps(count), small(random.value(0, 1))
     {
@@ -313,7 +305,8 @@ struct Weights
             divisor = small ? 2 * random.value(2, 15) : int(total * range) + random.value(1, 99);
             if (std::is_signed_v<Tap> && random.value(0, 3) == 0) divisor = -divisor;
         }
-        output = {{taps.begin(), taps.end()}, std::vector<float>(count), 1.0f / float(divisor)};
+        plain = scaled = {{taps.begin(), taps.end()}, std::vector<float>(count), 1.0f / float(divisor)};
+        for (float& tap : scaled.k) tap *= scaled.f;
     }
 
     void fill(const TestImage<typename P::Src>& image, Random& random) const
@@ -321,10 +314,9 @@ struct Weights
         if (std::is_same_v<typename P::Src, float> || !small) random.fill(image);
         else random.fill(image, 0, 120);
     }
-    const Window& window(auto sample)
+    void take(auto sample)
     {
-        for (int i = 0; i < output.taps(); ++i) output.x[i] = sample(i);
-        return output;
+        for (int i = 0; i < plain.taps(); ++i) plain.x[i] = scaled.x[i] = sample(i);
     }
 };
 
@@ -410,8 +402,8 @@ TYPED_TEST(PipelineRows, AddInTheOrderOfTheirPlace)
             ASSERT_EQ(filterRows<TypeParam>(src, dst, weights.taps, anchor, border, value, weights.divisor), 0);
             const Bordered pixel{src, border, value};
             ASSERT_TRUE(samePixels(dst, [&](int x, int y, int c) {
-                const Window& w = weights.window([&](int i) { return pixel(x - anchor + i, y, c); });
-                return rounded<Dst>(rowValue<Src, channels>(w, width, x - anchor));
+                weights.take([&](int i) { return pixel(x - anchor + i, y, c); });
+                return rounded<Dst>(rowValue<Src, channels>(weights.plain, weights.scaled, width, x - anchor));
             }));
         }
 }
@@ -442,8 +434,8 @@ TYPED_TEST(PipelineColumns, AddInTheOrderOfTheirPlace)
             ASSERT_EQ(filterColumns<TypeParam>(rows, dst, weights.taps, weights.divisor), 0);
             ASSERT_TRUE(samePixels(dst, [&](int x, int y, int c) {
                 const int place = x * channels + c;
-                const Window& w = weights.window([&](int i) { return rows[y + i][place]; });
-                return rounded<Dst>(columnValue<Dst>(w, width * channels, place, y));
+                weights.take([&](int i) { return rows[y + i][place]; });
+                return rounded<Dst>(columnValue<Dst>(weights.plain, weights.scaled, width * channels, place, y));
             }));
         }
 }
@@ -636,6 +628,8 @@ static void checkRows(bool borderFirst)
     };
     expectStatuses(steps, call);
 
+    EXPECT_EQ((size.width = 1 << 30, call()), qorResultStepTooSmall); // a row of more than 2^32 bytes
+    size.width = 2;
     for (const QoriBorderWord word : {0xF0, 0xF6, 0x41, 0x83}) EXPECT_EQ((border = word, call()), qorResultOk);
     for (const QoriBorderWord word : {0xF2, 0xF4, 0x70, 0x101})
         EXPECT_EQ((border = word, call()), qorResultBorderUnsupported);
@@ -651,13 +645,18 @@ TEST(Pipeline, RefusesArgumentsInOrder)
     uint8_t memory[1024], *buffer = nullptr;
     QoriRegionSize size{0, 0};
     int step = 3, kernelSize = 0, divisor = 0;
-    const Steps steps{
-        {qorResultNullPointer, [&] { src = rows; }},      {qorResultNullPointer, [&] { dst = result; }},
-        {qorResultNullPointer, [&] { kernel = taps; }},   {qorResultBadSize, [&] { size.height = 2; }},
-        {qorResultBadSize, [&] { size.width = 2; }},      {qorResultNullPointer, [&] { rows[0] = pixels; }},
-        {qorResultBadSize, [&] { kernelSize = 2; }},      {qorResultNullPointer, [&] { rows[2] = pixels; }},
-        {qorResultStepTooSmall, [&] { step = 5; }},       {qorResultStepMisaligned, [&] { step = 4; }},
-        {qorResultNullPointer, [&] { buffer = memory; }}, {qorResultBadArgument, [&] { divisor = -1; }}};
+    const Steps steps{{qorResultNullPointer, [&] { src = rows; }},
+                      {qorResultNullPointer, [&] { dst = result; }},
+                      {qorResultNullPointer, [&] { kernel = taps; }},
+                      {qorResultBadSize, [&] { size.height = 2; }},
+                      {qorResultBadSize, [&] { size.width = 2; }},
+                      {qorResultNullPointer, [&] { rows[0] = pixels; }},
+                      {qorResultBadSize, [&] { kernelSize = INT32_MAX; }},
+                      {qorResultNullPointer, [&] { kernelSize = 2, rows[2] = pixels; }},
+                      {qorResultStepTooSmall, [&] { step = 5; }},
+                      {qorResultStepMisaligned, [&] { step = 4; }},
+                      {qorResultNullPointer, [&] { buffer = memory; }},
+                      {qorResultBadArgument, [&] { divisor = -1; }}};
     expectStatuses(steps, [&] {
         return qoriFilterColumnPipeline_16u_C1R(src, dst, step, size, kernel, kernelSize, divisor, buffer);
     });
