@@ -2,8 +2,7 @@
 #include "support/memory.h"
 #include "support/pixels.h"
 
-#include <functional>
-#include <numeric>
+#include <vector>
 #include <xmmintrin.h>
 
 #include <qorcv/separable.h>
@@ -167,9 +166,10 @@ TEST(Separable, WeighsEachWindow)
 {
     forEachFilter([](auto filter) {
         SCOPED_TRACE(filter.name);
-        for (const auto& kernelSize : {std::pair(1, 1), {2, 3}, {3, 2}, {3, 3}, {4, 5}, {5, 4}, {6, 1}, {9, 7}})
+        for (const auto& kernelSize :
+             {std::pair(1, 1), {2, 3}, {3, 2}, {3, 3}, {4, 5}, {5, 4}, {6, 1}, {9, 7}, {1, 60}})
             for (const QoriBorderWord border : {0x01, 0x03, 0x06, 0x43, 0x83, 0x26, 0x91, 0x63, 0xF0})
-                for (const int width : {1, 2, 3, 5, 9, 12, 13, 17, 20, 31, 40})
+                for (const int width : {1, 2, 3, 9, 13, 17, 31, 40})
                     for (const int height : {1, 2, 3, 10}) checkWindows(filter, kernelSize, border, width, height);
     });
 }
@@ -378,10 +378,21 @@ TEST(Separable, AddsInTheOrderOfEachPlace)
 {
     forEachFilter([](auto filter) {
         SCOPED_TRACE(filter.name);
-        for (const int kw : {1, 2, 3, 4, 5, 6, 7, 8, 9, 16, 17, 24, 33})
+        for (const auto [kw, kh] : {std::array{1, 2},
+                                    {3, 5},
+                                    {4, 4},
+                                    {5, 3},
+                                    {6, 8},
+                                    {7, 9},
+                                    {8, 7},
+                                    {9, 2},
+                                    {16, 3},
+                                    {17, 4},
+                                    {24, 5},
+                                    {33, 6}})
             for (const int width : {12, 14, 16, 17, 29, 64}) {
-                checkOrders(filter, kw, 2 + kw % 5, qoriEdgeReplicate, width);
-                checkOrders(filter, kw, 2 + kw % 5, qoriEdgeConstant | qoriEdgeMemLeft, width);
+                checkOrders(filter, kw, kh, qoriEdgeReplicate, width);
+                checkOrders(filter, kw, kh, qoriEdgeConstant | qoriEdgeMemLeft, width);
             }
     });
 }
@@ -410,15 +421,18 @@ TEST(Separable, MakesUpConstantRows)
 
 TEST(Separable, AddsLargeProductsExactly)
 {
-    const TestImage<int16_t> src(40, 1), dst(40, 1);
-    Random(1).fill(src, INT16_MIN, INT16_MIN);
-    const int16_t value = 0;
-    for (const int kw : {2, 3, 5, 6, 9}) {
-        const Kernel<int16_t> kernel{std::vector<int16_t>(kw, INT16_MIN), {1}, 1 << 14};
-        Filter{"", 1, qoriFilterSeparable_16s_C1R, qoriFilterSeparable_16s_C1R_L}(src, dst, qoriEdgeReplicate, &value,
-                                                                                  kernel);
-        EXPECT_TRUE(samePixels(dst, [&](int, int, int) { return 4 * kw; }));
-    }
+    auto check = [](const auto& filter, auto pixel, int16_t tap, int kw) {
+        const TestImage<decltype(pixel)> src(40, 1);
+        const TestImage<int16_t> dst(40, 1);
+        Random(1).fill(src, pixel, pixel);
+        filter(src, dst, qoriEdgeReplicate, &pixel, {std::vector<int16_t>(kw, tap), {1}, 1 << 14});
+        const double expected = std::nearbyint(std::ldexp(double(pixel) * tap * kw, -28));
+        EXPECT_TRUE(samePixels(dst, [&](int, int, int) { return expected; })) << kw << " taps";
+    };
+    for (const int kw : {2, 3, 5, 6, 9})
+        check(Filter{"", 1, qoriFilterSeparable_16s_C1R, qoriFilterSeparable_16s_C1R_L}, int16_t(INT16_MIN), INT16_MIN,
+              kw);
+    check(Filter{"", 1, qoriFilterSeparable_8u16s_C1R, qoriFilterSeparable_8u16s_C1R_L}, uint8_t(255), INT16_MAX, 300);
 }
 
 TEST(Separable, RoundsInTheCallersMode)
