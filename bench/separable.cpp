@@ -2,24 +2,30 @@
 
 #include <qorcv/separable.h>
 
+// A spec with as many taps both ways. It may move together with its memory, but not be copied.
 template<class Tap>
-struct Kernel
+class Spec
 {
-    std::vector<Tap> taps;
-    std::vector<uint8_t> spec;
-    QoriRegionSize size;
-
-    explicit Kernel(int length) : taps(length, Tap(1)), size{length, length}
+public:
+    explicit Spec(int length)
     {
-        const bool whole = std::is_same_v<Tap, int16_t>;
+        const QoriRegionSize size{length, length};
+        const std::vector<Tap> taps(length, Tap(1));
         int32_t bytes = 0;
-        qoriFilterSeparableGetSpecSize(size, whole ? qorPixel16s : qorPixel32f, 1, &bytes);
-        spec.resize(bytes);
-        if constexpr (std::is_same_v<Tap, int16_t>)
+        qoriFilterSeparableGetSpecSize(size, tapsType, 1, &bytes);
+        memory.resize(bytes);
+        if constexpr (tapsType == qorPixel16s)
             qoriFilterSeparableInit_16s(taps.data(), taps.data(), size, length, 0, qorPixel8u, 1, get());
         else qoriFilterSeparableInit_32f(taps.data(), taps.data(), size, qorPixel32f, 1, get());
     }
-    QoriFilterSeparableSpec* get() { return reinterpret_cast<QoriFilterSeparableSpec*>(spec.data()); }
+    Spec(Spec&&) = default;
+
+    QoriFilterSeparableSpec* get() { return reinterpret_cast<QoriFilterSeparableSpec*>(memory.data()); }
+
+    static constexpr QorPixelType tapsType = std::is_same_v<Tap, float> ? qorPixel32f : qorPixel16s;
+
+private:
+    std::vector<uint8_t> memory;
 };
 
 // Measures a run with kernels of several lengths.
@@ -31,14 +37,14 @@ void measureRuns(const char* name, int channels,
     for (const int length : {3, 5, 9, 15}) {
         auto prepare = [=](auto src, auto dst) {
             int32_t bytes = 0;
-            const QorPixelType tapsType = std::is_same_v<Tap, int16_t> ? qorPixel16s : qorPixel32f;
-            qoriFilterSeparableGetBufferSize(src.size, {length, length}, qorPixel8u, tapsType, channels, &bytes);
-            return [=, kernel = Kernel<Tap>(length), buffer = std::vector<uint8_t>(bytes)]() mutable {
+            qoriFilterSeparableGetBufferSize(src.size, {length, length}, qorPixel8u, Spec<Tap>::tapsType, channels,
+                                             &bytes);
+            return [=, spec = Spec<Tap>(length), buffer = std::vector<uint8_t>(bytes)]() mutable {
                 static const S values[4] = {};
                 Value value;
                 if constexpr (std::is_pointer_v<Value>) value = values;
                 else value = 0;
-                return run(src.data, src.step, dst.data, dst.step, src.size, qoriEdgeReplicate, value, kernel.get(),
+                return run(src.data, src.step, dst.data, dst.step, src.size, qoriEdgeReplicate, value, spec.get(),
                            buffer.data());
             };
         };

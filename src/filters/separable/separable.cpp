@@ -60,27 +60,27 @@ auto inBlocks(ptrdiff_t n, const Taps& k, X x)
 inline float joined(float, float b) { return b; }
 inline Wide joined(Wide a, Wide b) { return {a.low, b.high}; }
 
-// Like `inThrees`, but in the first six of each eight pixels a group starts with its middle term. The values belong to
-// four-channel pixels, and `place` is that of the first one among them.
+// Like `inThrees`, but in the first six of each eight pixels a group starts with its middle term. `place` is that of
+// the first value in a stretch of four-channel pixels: eight of them are 32 values, and among sixteen values the order
+// changes in the middle or not at all.
 template<class Taps, class X>
 auto inThreesFromMiddle(ptrdiff_t n, const Taps& k, X x, ptrdiff_t place)
 {
     using V = decltype(x(0));
     const ptrdiff_t last = place % 32 + ptrdiff_t(sizeof(V) / sizeof(float)) - 1;
-    const ptrdiff_t start = last < 24 ? 1 : 2;
+    const ptrdiff_t start = last < 24 ? 1 : 2, next = 3 - start; // for the second half
     V sum = k[0] * x(0);
     ptrdiff_t i = 1;
     for (; i + 3 <= n; i += 3) {
         auto tap = [&](ptrdiff_t a, ptrdiff_t b) { return joined(V(k[i + a]), V(k[i + b])); };
         auto sample = [&](ptrdiff_t a, ptrdiff_t b) { return joined(x(i + a), x(i + b)); };
-        const V group = fma(tap(2, 3 - start), sample(2, 3 - start), tap(1, start) * sample(1, start));
+        const V group = fma(tap(2, next), sample(2, next), tap(1, start) * sample(1, start));
         sum = sum + fma(k[i], x(i), group);
     }
     return addFused(sum, i, n, k, x);
 }
 
-// Pairs of products are added as integers, and join the sum two at a time; the last one to four terms follow one by
-// one.
+// Pairs of products are added as integers and join the sum two at a time. The last one to four terms follow singly.
 template<class Taps, class X>
 auto inPairs(ptrdiff_t n, const Taps& k, X x)
 {
@@ -153,7 +153,7 @@ struct RowKernel
     const TapOf<T>* taps;
     const float *plain, *divided; // the taps as floats
     float factor;                 // 1 / divisor
-    bool narrow;                  // the products that are added as integers fit into 32 bits
+    bool narrow = true;           // the products that are added as integers, all or two at a time, fit into 32 bits
 
     RowKernel(const Spec& spec, Workspace& memory) : count(spec.kernelWidth), factor(spec.factor())
     {
@@ -161,11 +161,8 @@ struct RowKernel
             taps = spec.rowTaps16s;
             plain = floats(memory, taps, count, 1);
             divided = floats(memory, taps, count, factor);
-            narrow = exactTaps<T, 0>(taps, count).narrow;
-            if constexpr (sizeof(T) == 2) { // pairs of products
-                narrow = true;
-                for (ptrdiff_t i = 1; i < count; ++i) narrow &= exactTaps<T, 0>(taps + i - 1, 2).narrow;
-            }
+            const ptrdiff_t added = sizeof(T) == 1 ? count : std::min<ptrdiff_t>(count, 2);
+            for (ptrdiff_t i = 0; i + added <= count; ++i) narrow &= exactTaps<T, 0>(taps + i, added).narrow;
         } else {
             plain = divided = taps = spec.rowTaps32f;
         }
@@ -182,6 +179,7 @@ struct Stretch
 template<class Sum>
 Stretch(ptrdiff_t, Sum) -> Stretch<Sum>;
 
+// The lengths for which most pixels have orders of their own.
 template<int length>
 constexpr bool isShort = length == 3 || length == 5;
 
