@@ -237,6 +237,10 @@ TEST(ColorToGray, KeepsTheExtremes)
     };
     const uint8_t white8 = 255;
     const uint16_t white16 = 65535;
+    _mm_setcsr(_mm_getcsr() | _MM_ROUND_TOWARD_ZERO);
+    EXPECT_EQ(gray(qoriGradientColorToGray_8u_C3C1R, std::array<uint8_t, 3>{3, 0, 0}, qoriNormL2), 2); // root of 3
+    _mm_setcsr(_mm_getcsr() & ~_MM_ROUND_MASK);
+
     const float nan = NAN;
     for (const QoriNormCode norm : {qoriNormInf, qoriNormL1, qoriNormL2}) {
         EXPECT_EQ(gray(qoriGradientColorToGray_8u_C3C1R, std::array{white8, white8, white8}, norm), 255);

@@ -1,7 +1,9 @@
 // Three colour channels of a gradient become one, by a norm of the three values.
 
+#include "frame/cache.h"
 #include "frame/entry.h"
 #include "frame/image.h"
+#include "frame/rounding.h"
 #include "qorcv/derivative.h"
 
 #include <algorithm>
@@ -31,6 +33,7 @@ T sum(T c0, T c1, T c2)
     else return T(((c0 + c1 + c2) * 5461 + 8192) >> 14);
 }
 
+// Whole numbers are rounded in the present mode.
 template<class T>
 T rootOfMeanSquare(T c0, T c1, T c2)
 {
@@ -39,19 +42,28 @@ T rootOfMeanSquare(T c0, T c1, T c2)
     } else {
         using Exact = std::conditional_t<sizeof(T) == 1, int, double>; // squares of 16-bit values need 34 bits
         const Exact e0 = c0, e1 = c1, e2 = c2;
-        const float root = std::sqrt(float(e0 * e0 + e1 * e1 + e2 * e2) / 3), up = root + 0.5f;
-        const int n = int(up);
-        return T(n - (n & int(float(n) == up))); // halves go to the even neighbour
+        return T(int(std::nearbyint(std::sqrt(float(e0 * e0 + e1 * e1 + e2 * e2) / 3))));
     }
 }
 
 template<class T, T norm(T, T, T)>
 void gray(const Image<const T>& src, const Image<T>& dst)
 {
+    auto convert = [](const T* p, T* out, ptrdiff_t n) {
+        for (ptrdiff_t x = 0; x < n; ++x) out[x] = norm(p[3 * x], p[3 * x + 1], p[3 * x + 2]);
+    };
+    const Output output(dst);
     for (ptrdiff_t y = 0; y < dst.height; ++y) {
-        const T* p = src.row(y);
-        T* out = dst.row(y);
-        for (ptrdiff_t x = 0; x < dst.width; ++x) out[x] = norm(p[3 * x], p[3 * x + 1], p[3 * x + 2]);
+        if constexpr (std::is_floating_point_v<T>) {
+            T part[1024]; // on its way past the caches
+            for (ptrdiff_t x = 0; x < dst.width; x += std::size(part)) {
+                const ptrdiff_t n = std::min<ptrdiff_t>(std::size(part), dst.width - x);
+                convert(src.row(y) + 3 * x, part, n);
+                output.compute(dst.row(y) + x, 0, n, [p = &part[0]](auto at) { return at(p); });
+            }
+        } else {
+            convert(src.row(y), dst.row(y), dst.width);
+        }
     }
 }
 
@@ -68,7 +80,10 @@ QorResult gradientToGray(const T* src, int srcStep, T* dst, int dstStep, QoriReg
     switch (norm) {
     case qoriNormInf: gray<T, largest>(from, to); return qorResultOk;
     case qoriNormL1: gray<T, sum>(from, to); return qorResultOk;
-    case qoriNormL2: gray<T, rootOfMeanSquare>(from, to); return qorResultOk;
+    case qoriNormL2:
+        if constexpr (std::is_floating_point_v<T>) gray<T, rootOfMeanSquare>(from, to);
+        else runWith(controlWith(_MM_ROUND_NEAREST), [&] { gray<T, rootOfMeanSquare>(from, to); });
+        return qorResultOk;
     }
     return qorResultBadArgument;
 }
