@@ -172,7 +172,7 @@ template<class T>
 static void checkGray(GrayFunction<T>* gray)
 {
     for (const QoriNormCode norm : {qoriNormInf, qoriNormL1, qoriNormL2})
-        for (int width = 1; width <= 70; ++width) {
+        for (int width = 1; width < 1500; width += 1 + width / 16) {
             SCOPED_TRACE(testing::Message() << "norm " << norm << ", width " << width);
             const TestImage<T> src(width, 3, 3), dst(width, 3);
             Random(width).fill(src);
