@@ -78,9 +78,11 @@ struct Filter
             qoriFilterSeparableGetBufferSize_L(roi, kernel.size(), qorPixel8u, kernel.tapsType(), channels, &size),
             qorResultOk);
         const WorkBuffer buffer(size, offset);
+        static const GuardedMemory unreadable(1);
         Value value;
-        if constexpr (std::is_pointer_v<Value>) value = values;
-        else value = *values;
+        if constexpr (!std::is_pointer_v<Value>) value = *values;
+        else if ((border & 15) == qoriEdgeConstant) value = values;
+        else value = reinterpret_cast<const S*>(unreadable.end());
         const QorResult result = src.width % 2 ? classic(src.data(), src.step(), dst.data(), dst.step(), src.size(),
                                                          border, value, spec.get(), buffer.data())
                                                : large(src.data(), src.step(), dst.data(), dst.step(), roi, border,
@@ -251,16 +253,16 @@ static float alongRow(const Terms& terms, float factor, int channels, int width,
 {
     const int n = terms.count(), inside = width - n + 1, place = x - (n - 1) / 2;
     const bool isInside = place >= 0 && place < inside, isFixed = n == 3 || n == 5;
-    const int eights = (inside - 1) / 8 * 8, four = n == 3 && channels == 3 && inside - eights > 4 ? 4 : 0;
-    const bool isFirst = isInside && place < eights + four;
+    const int eights = (inside - 1) / 8 * 8;
+    const int four = n == 3 && channels == 3 && sizeof(S) == 2 && inside - eights > 4 ? 4 : 0;
+    const bool inGroup = isInside && place < eights + four;
     const auto& k = terms.taps;
     const auto& s = terms.samples;
     auto pair = [&](int i, int j) { return terms.fuse(terms.product(i), j, j + 1); };
 
     if (std::is_same_v<S, uint8_t>) {
-        const Terms divided = terms.times(factor);
-        if (channels == 1 || !(isInside && place < eights)) return terms.whole(0, n) * factor;
-        return isFixed ? divided.upwards() : divided.threes(channels == 4 && place % 8 < 6);
+        if (channels == 1 || !inGroup) return terms.whole(0, n) * factor;
+        return isFixed ? terms.times(factor).upwards() : terms.times(factor).threes(channels == 4 && place % 8 < 6);
     }
     if (channels == 4) {
         const bool fuses = !std::is_same_v<S, int16_t>;
@@ -268,14 +270,14 @@ static float alongRow(const Terms& terms, float factor, int channels, int width,
     }
     if (channels == 3) {
         if (std::is_same_v<S, float> && isFixed) return terms.secondFirst();
-        if (isFirst) return isFixed ? terms.times(factor).upwards() : terms.times(factor).threes(false);
+        if (inGroup) return isFixed ? terms.times(factor).upwards() : terms.times(factor).threes(false);
         if (std::is_same_v<S, float>) return terms.blocks(true);
         return (isFixed ? terms.secondFirst() : terms.lanes(8, true, true)) * factor;
     }
     if (!wholeTaps<S>) {
-        if (n == 3 || (n == 5 && !isFirst)) return terms.secondFirst();
+        if (n == 3 || (n == 5 && !inGroup)) return terms.secondFirst();
         if (n == 5) return std::fma(k[0], s[0], std::fma(k[1], s[1], std::fma(k[2], s[2], pair(4, 3))));
-        return isFirst ? terms.add(0, 0, n) : terms.lanes(16, true, false);
+        return inGroup ? terms.add(0, 0, n) : terms.lanes(16, true, false);
     }
     if (n == 3) {
         if (isInside && width > 16 && place % 2 == 0) return (terms.whole(0, 2) + terms.product(2)) * factor;

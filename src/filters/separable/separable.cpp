@@ -369,10 +369,12 @@ void filter(const Image<const S>& src, const Image<D>& dst, const Border& border
     columnEnds.mirrorInside = true;
     const WindowRows<S> rows{src, rowEnds, value, before, after, memory.take<S>(3 * (before + after) * channels)};
 
-    float constant[channels];
-    const float sum = tapSum<S, channels>(row);
-    for (int c = 0; c < channels; ++c) constant[c] = value[c] * sum / float(spec.divisor);
-
+    auto makeConstantRow = [&](float* out) {
+        const float sum = tapSum<S, channels>(row);
+        float pixel[channels];
+        for (int c = 0; c < channels; ++c) pixel[c] = value[c] * sum / float(spec.divisor);
+        copyPixels<float>(out, nullptr, 0, dst.width, 0, channels, {Edge::constant}, pixel);
+    };
     const Output output(dst);
     const auto writeRow = withLength(kh, [](auto n) { return filterColumns<D, n>; });
     withLength(row.count, [&](auto n) {
@@ -380,7 +382,7 @@ void filter(const Image<const S>& src, const Image<D>& dst, const Border& border
         filterRows(
             ring, dst.height, (kh - 1) / 2, columnEnds,
             [&](ptrdiff_t y, float* out) {
-                if (y == madeUp) copyPixels<float>(out, nullptr, 0, dst.width, 0, channels, {Edge::constant}, constant);
+                if (y == madeUp) makeConstantRow(out);
                 else filterRow(rows, sums, y, out);
             },
             [&](ptrdiff_t y, const float* const* rows) { writeRow(output, column, rows, dst.row(y), values); });
