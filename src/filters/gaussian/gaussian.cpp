@@ -1,7 +1,8 @@
 // Gaussian smoothing: along the rows into a ring of floats, then down its columns.
 //
-// Both passes fold a window about its centre: the two samples at each distance are added before they are weighed. The
-// order in which a float sum is added up depends on the kernel size and the place in the row, never on addresses.
+// Both passes fold a window about its centre: the two samples at each distance are added before they are weighed.
+// Results are defined to the bit. So each sum has its order of additions, which depends on the kernel size, the pixel
+// type and the place in the row, never on addresses.
 
 #include "qorcv/gaussian.h"
 
@@ -49,7 +50,7 @@ auto folded(Samples x, ptrdiff_t radius)
     return [=](ptrdiff_t i) { return i == radius ? x(i) : pairSum(x.at, x.where(i), x.where(2 * radius - i)); };
 }
 
-// Sums of windows, added up in the given order.
+// The sum of a window, added up in the given order.
 template<int... order, int size>
 auto inOrder(const HalfKernel<size>& k)
 {
@@ -138,8 +139,8 @@ void smooth(const Image<const T>& src, const Image<T>& dst, const Border& border
             sumRow(rows, y, out, [&](const auto& run) { sumAlongRow<T, channels>(run, k, src.width, border.columns); });
         }
     };
-    auto writeRow = [&](ptrdiff_t y, const float* const* window) {
-        auto write = [&, where = downColumns<size>(window)](ptrdiff_t from, ptrdiff_t to, const auto& sum) {
+    auto writeRow = [&](ptrdiff_t y, const float* const* filtered) {
+        auto write = [&, where = downColumns<size>(filtered)](ptrdiff_t from, ptrdiff_t to, const auto& sum) {
             output.compute(dst.row(y), from, to, [=](auto at) { return sum(Samples{at, where}); });
         };
         const ptrdiff_t blocks = size == 5 ? n / 4 * 4 : n;
