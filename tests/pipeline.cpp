@@ -535,6 +535,14 @@ TEST(Pipeline, GivesKnownRows)
     expectRow<Rows16s3>({2, -3, 100}, 6, 1, std::vector<int>(10, 5), {82, 83, 83, 83, 83, 82, 82, 82, 82, 82});
     expectRow<Rows16s3>({-1000, 1001, 11, -11}, 3, 1, std::vector<int>(12, 32767),
                         {10923, 10922, 10922, 10922, 10922, 10922, 10922, 10922, 10922, 10923, 10923, 10923});
+    // One window, its output the only one of a row, one of two, and one of sixteen.
+    const std::vector<int16_t> taps{-19784, 8578, -13833, -7419, 16587, 19607};
+    std::vector<int> window{12555, -18941, -18056, 4898, 1041, 9192};
+    expectRow<Rows16s1>(taps, 5, 0, window, {12192});
+    window.resize(7);
+    expectRow<Rows16s1>(taps, 5, 0, window, {12194});
+    window.resize(21);
+    expectRow<Rows16s1>(taps, 5, 0, window, {12198});
     expectRow<LowRows1>({1, 1, 1}, 2, 1, std::vector<int>(8, 20000),
                         {30000, -2768, -2768, -2768, -2768, -2768, -2768, 30000});
     const int before = std::fegetround();
