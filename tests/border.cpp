@@ -37,7 +37,7 @@ TEST(Border, AcceptsTheUsualWords)
 }
 
 // Every run of a row against the rule, pixel by pixel, also where reflections reach into memory and end there.
-TEST(Border, CopiesPixelsInRuns)
+TEST(Border, CopiesStretchesOfARow)
 {
     uint16_t memory[101];
     for (int i = 0; i < 101; ++i) memory[i] = 1000 + i;
@@ -47,14 +47,18 @@ TEST(Border, CopiesPixelsInRuns)
             for (const int high : {0, 2, 7})
                 for (int n = 1; n <= 9; ++n) {
                     const Ends ends{edge, low, high};
-                    uint16_t copy[80], expected[80];
+                    uint16_t copy[80], runs[80], expected[80];
                     qor::copyPixels(copy, memory + 50, -40, 40, n, 1, ends, &value);
+                    using Pixel = qor::PixelBits<uint16_t, 1>;
+                    qor::copyRuns((Pixel*)runs, (Pixel*)memory + 50, -40, 40, n, ends, (const Pixel*)&value);
                     for (int i = -40; i < 40; ++i) {
                         const ptrdiff_t source = ends.source(i, n);
                         expected[i + 40] = source == qor::madeUp ? value : memory[50 + source];
                     }
-                    ASSERT_TRUE(sameValues(copy, expected))
-                        << "edge " << int(edge) << ", " << low << " and " << high << " pixels in memory around " << n;
+                    SCOPED_TRACE(testing::Message() << "edge " << int(edge) << ", " << low << " and " << high
+                                                    << " pixels in memory around " << n);
+                    ASSERT_TRUE(sameValues(copy, expected));
+                    ASSERT_TRUE(sameValues(runs, expected));
                 }
 }
 

@@ -106,43 +106,54 @@ void withPixelBits(ptrdiff_t bytes, const Work& work)
     }
 }
 
-// Writes the pixels at positions [from, to) of a row of n pixels that goes on as `ends` say.
+// Writes the pixels at positions [from, to) of a row of n pixels that goes on as `ends` say. For the ends of windows:
+// margins of many pixels go faster in runs.
 template<class T>
 void copyPixels(T* out, const T* row, ptrdiff_t from, ptrdiff_t to, ptrdiff_t n, ptrdiff_t channels, const Ends& ends,
                 const T* value)
 {
-    withPixelBits(channels * ptrdiff_t(sizeof(T)), [&](auto bits) {
-        using Pixel = decltype(bits);
-        auto next = reinterpret_cast<Pixel*>(out);
-        for (ptrdiff_t i = from; i < to;) {
-            const ptrdiff_t end = std::min(to, ends.runEnd(i, n)), count = end - i, source = ends.source(i, n);
-            const ptrdiff_t pace = count > 1 ? ends.source(i + 1, n) - source : 0;
-            const Pixel* first =
-                source == madeUp ? reinterpret_cast<const Pixel*>(value) : reinterpret_cast<const Pixel*>(row) + source;
-            const Pixel pixel = *first;
-            if (count < 16) {
-                for (ptrdiff_t k = 0; k < count; ++k) {
-                    asm(""); // most runs are an end of a window: a call or a vector costs more than the pixels
-                    next[k] = first[k * pace];
-                }
-            } else if (pace > 0) {
-                std::copy_n(first, count, next);
-            } else if (pace == 0) {
-                for (ptrdiff_t k = 0; k < count; ++k)
-                    for (int part = 0; part < Pixel::count; ++part) next[k].parts[part] = pixel.parts[part];
-            } else if constexpr (Pixel::count == 1) {
-                for (ptrdiff_t k = 0; k < count; ++k) next[k].parts[0] = first[-k].parts[0];
-            } else {
-                // One store a pixel: what it writes beyond the pixel, the next one puts right.
-                next[0] = first[0];
-                for (ptrdiff_t k = 1; k < count - 1; ++k)
-                    std::memcpy(next + k, first - k, std::bit_ceil(sizeof(Pixel)));
-                next[count - 1] = first[1 - count];
-            }
-            next += count;
-            i = end;
+    const Ends rule = ends; // a copy that no store can change
+    for (ptrdiff_t i = from; i < to; ++i) {
+        const ptrdiff_t source = rule.source(i, n);
+        const T* pixel = source == madeUp ? value : row + source * channels;
+        for (ptrdiff_t c = 0; c < channels; ++c) {
+            asm(""); // a call or a vector costs more than the few values
+            *out++ = pixel[c];
         }
-    });
+    }
+}
+
+// The same in runs of pixels whose sources follow each other.
+template<class Pixel>
+void copyRuns(Pixel* out, const Pixel* row, ptrdiff_t from, ptrdiff_t to, ptrdiff_t n, const Ends& ends,
+              const Pixel* value)
+{
+    for (ptrdiff_t i = from, end; i < to; i = end) {
+        end = std::min(to, ends.runEnd(i, n));
+        const ptrdiff_t count = end - i, source = ends.source(i, n);
+        const ptrdiff_t pace = count > 1 ? ends.source(i + 1, n) - source : 0;
+        const Pixel* first = source == madeUp ? value : row + source;
+        if (count < 16) {
+            for (ptrdiff_t k = 0; k < count; ++k) {
+                asm("");
+                out[k] = first[k * pace];
+            }
+        } else if (pace > 0) {
+            std::copy_n(first, count, out);
+        } else if (pace == 0) {
+            const Pixel pixel = *first;
+            for (ptrdiff_t k = 0; k < count; ++k)
+                for (int part = 0; part < Pixel::count; ++part) out[k].parts[part] = pixel.parts[part];
+        } else if constexpr (Pixel::count == 1) {
+            for (ptrdiff_t k = 0; k < count; ++k) out[k].parts[0] = first[-k].parts[0];
+        } else {
+            // One store a pixel: what it writes beyond the pixel, the next one puts right.
+            out[0] = first[0];
+            for (ptrdiff_t k = 1; k < count - 1; ++k) std::memcpy(out + k, first - k, std::bit_ceil(sizeof(Pixel)));
+            out[count - 1] = first[1 - count];
+        }
+        out += count;
+    }
 }
 
 // Copies an image into a larger one, whose pixel (left, top) is the image's first, and fills the margins. The image may
@@ -151,29 +162,29 @@ template<class T>
 void copyWithBorder(const Image<const T>& src, const Image<T>& dst, ptrdiff_t left, ptrdiff_t top, const Border& border,
                     const T* value)
 {
-    const ptrdiff_t bottom = dst.height - top, right = dst.width - left;
-    auto source = [&](ptrdiff_t y) { return border.rows.source(y, src.height); };
-    auto target = [&](ptrdiff_t x, ptrdiff_t y) { return dst.row(top + y) + (left + x) * dst.channels; };
-    auto copy = [&](ptrdiff_t sourceY, ptrdiff_t y, ptrdiff_t from, ptrdiff_t to) {
-        copyPixels(target(from, y), src.row(sourceY), from, to, src.width, src.channels, border.columns, value);
-    };
+    withPixelBits(src.channels * ptrdiff_t(sizeof(T)), [&](auto bits) {
+        using Pixel = decltype(bits);
+        const ptrdiff_t width = src.width, bottom = dst.height - top, right = dst.width - left;
+        const auto constant = (const Pixel*)value;
+        auto source = [&](ptrdiff_t y) { return border.rows.source(y, src.height); };
+        auto target = [&](ptrdiff_t y) { return (Pixel*)dst.row(top + y) + left; };
+        auto copy = [&](ptrdiff_t sourceY, ptrdiff_t y, ptrdiff_t from, ptrdiff_t to) {
+            copyRuns(target(y) + from, (const Pixel*)src.row(sourceY), from, to, width, border.columns, constant);
+        };
 
-    for (ptrdiff_t y = -top; y < bottom; ++y) {
-        if (source(y) != y) continue;
-        const bool inPlace = src.row(y) == target(0, y);
-        copy(y, y, -left, inPlace ? 0 : right);
-        if (inPlace) copy(y, y, src.width, right);
-    }
-    for (ptrdiff_t y = -top; y < bottom; ++y) {
-        const ptrdiff_t from = source(y);
-        if (from == madeUp) {
-            copyPixels(target(-left, y), src.first, 0, dst.width, 0, dst.channels, Ends{Edge::constant}, value);
-        } else if (from < -top || from >= bottom) {
-            copy(from, y, -left, right);
-        } else if (from != y) {
-            std::copy_n(target(-left, from), dst.values(), target(-left, y));
+        for (ptrdiff_t y = -top; y < bottom; ++y) {
+            if (source(y) != y) continue;
+            const bool inPlace = (const void*)src.row(y) == target(y);
+            copy(y, y, -left, inPlace ? 0 : right);
+            if (inPlace) copy(y, y, width, right);
         }
-    }
+        for (ptrdiff_t y = -top; y < bottom; ++y) {
+            const ptrdiff_t from = source(y);
+            if (from == madeUp) copyRuns<Pixel>(target(y) - left, nullptr, 0, dst.width, 0, {Edge::constant}, constant);
+            else if (from < -top || from >= bottom) copy(from, y, -left, right);
+            else if (from != y) std::copy_n(target(from) - left, dst.width, target(y) - left);
+        }
+    });
 }
 
 // The rows of an image for a window of `before` + 1 + `after` pixels. A row is read where it lies; only the windows
