@@ -18,30 +18,30 @@ extern "C" {
 /* Along rows: row y of the region goes to dst[y]. The rows of dst may lie anywhere but in the source. The anchor is the
    tap that meets the pixel itself. With three channels, `borderValue` points to a value for each of them and is never
    null. */
-QorResult qoriFilterRowBorderPipeline_8u16s_C1R(const uint8_t* src, int32_t srcStep, int16_t* const* dst, QoriRegionSize roi,
-                                                const int16_t* kernel, int32_t kernelSize, int32_t anchor,
-                                                QoriBorderWord border, uint8_t borderValue, int32_t divisor,
-                                                uint8_t* buffer);
-QorResult qoriFilterRowBorderPipeline_8u16s_C3R(const uint8_t* src, int32_t srcStep, int16_t* const* dst, QoriRegionSize roi,
-                                                const int16_t* kernel, int32_t kernelSize, int32_t anchor,
-                                                QoriBorderWord border, const uint8_t* borderValue, int32_t divisor,
-                                                uint8_t* buffer);
-QorResult qoriFilterRowBorderPipeline_16s_C1R(const int16_t* src, int32_t srcStep, int16_t* const* dst, QoriRegionSize roi,
-                                              const int16_t* kernel, int32_t kernelSize, int32_t anchor,
-                                              QoriBorderWord border, int16_t borderValue, int32_t divisor,
-                                              uint8_t* buffer);
-QorResult qoriFilterRowBorderPipeline_16s_C3R(const int16_t* src, int32_t srcStep, int16_t* const* dst, QoriRegionSize roi,
-                                              const int16_t* kernel, int32_t kernelSize, int32_t anchor,
-                                              QoriBorderWord border, const int16_t* borderValue, int32_t divisor,
-                                              uint8_t* buffer);
-QorResult qoriFilterRowBorderPipeline_16u_C1R(const uint16_t* src, int32_t srcStep, uint16_t* const* dst, QoriRegionSize roi,
-                                              const uint16_t* kernel, int32_t kernelSize, int32_t anchor,
-                                              QoriBorderWord border, uint16_t borderValue, int32_t divisor,
-                                              uint8_t* buffer);
-QorResult qoriFilterRowBorderPipeline_16u_C3R(const uint16_t* src, int32_t srcStep, uint16_t* const* dst, QoriRegionSize roi,
-                                              const uint16_t* kernel, int32_t kernelSize, int32_t anchor,
-                                              QoriBorderWord border, const uint16_t* borderValue, int32_t divisor,
-                                              uint8_t* buffer);
+QorResult qoriFilterRowBorderPipeline_8u16s_C1R(const uint8_t* src, int32_t srcStep, int16_t* const* dst,
+                                                QoriRegionSize roi, const int16_t* kernel, int32_t kernelSize,
+                                                int32_t anchor, QoriBorderWord border, uint8_t borderValue,
+                                                int32_t divisor, uint8_t* buffer);
+QorResult qoriFilterRowBorderPipeline_8u16s_C3R(const uint8_t* src, int32_t srcStep, int16_t* const* dst,
+                                                QoriRegionSize roi, const int16_t* kernel, int32_t kernelSize,
+                                                int32_t anchor, QoriBorderWord border, const uint8_t* borderValue,
+                                                int32_t divisor, uint8_t* buffer);
+QorResult qoriFilterRowBorderPipeline_16s_C1R(const int16_t* src, int32_t srcStep, int16_t* const* dst,
+                                              QoriRegionSize roi, const int16_t* kernel, int32_t kernelSize,
+                                              int32_t anchor, QoriBorderWord border, int16_t borderValue,
+                                              int32_t divisor, uint8_t* buffer);
+QorResult qoriFilterRowBorderPipeline_16s_C3R(const int16_t* src, int32_t srcStep, int16_t* const* dst,
+                                              QoriRegionSize roi, const int16_t* kernel, int32_t kernelSize,
+                                              int32_t anchor, QoriBorderWord border, const int16_t* borderValue,
+                                              int32_t divisor, uint8_t* buffer);
+QorResult qoriFilterRowBorderPipeline_16u_C1R(const uint16_t* src, int32_t srcStep, uint16_t* const* dst,
+                                              QoriRegionSize roi, const uint16_t* kernel, int32_t kernelSize,
+                                              int32_t anchor, QoriBorderWord border, uint16_t borderValue,
+                                              int32_t divisor, uint8_t* buffer);
+QorResult qoriFilterRowBorderPipeline_16u_C3R(const uint16_t* src, int32_t srcStep, uint16_t* const* dst,
+                                              QoriRegionSize roi, const uint16_t* kernel, int32_t kernelSize,
+                                              int32_t anchor, QoriBorderWord border, const uint16_t* borderValue,
+                                              int32_t divisor, uint8_t* buffer);
 QorResult qoriFilterRowBorderPipeline_32f_C1R(const float* src, int32_t srcStep, float* const* dst, QoriRegionSize roi,
                                               const float* kernel, int32_t kernelSize, int32_t anchor,
                                               QoriBorderWord border, float borderValue, uint8_t* buffer);
@@ -63,34 +63,34 @@ QorResult qoriFilterColumnPipeline_16s_C1R(const int16_t* const* src, int16_t* d
                                            const int16_t* kernel, int32_t kernelSize, int32_t divisor, uint8_t* buffer);
 QorResult qoriFilterColumnPipeline_16s_C3R(const int16_t* const* src, int16_t* dst, int32_t dstStep, QoriRegionSize roi,
                                            const int16_t* kernel, int32_t kernelSize, int32_t divisor, uint8_t* buffer);
-QorResult qoriFilterColumnPipeline_16s8u_C1R(const int16_t* const* src, uint8_t* dst, int32_t dstStep, QoriRegionSize roi,
-                                             const int16_t* kernel, int32_t kernelSize, int32_t divisor,
-                                             uint8_t* buffer);
-QorResult qoriFilterColumnPipeline_16s8u_C3R(const int16_t* const* src, uint8_t* dst, int32_t dstStep, QoriRegionSize roi,
-                                             const int16_t* kernel, int32_t kernelSize, int32_t divisor,
-                                             uint8_t* buffer);
-QorResult qoriFilterColumnPipeline_16s8s_C1R(const int16_t* const* src, int8_t* dst, int32_t dstStep, QoriRegionSize roi,
-                                             const int16_t* kernel, int32_t kernelSize, int32_t divisor,
-                                             uint8_t* buffer);
-QorResult qoriFilterColumnPipeline_16s8s_C3R(const int16_t* const* src, int8_t* dst, int32_t dstStep, QoriRegionSize roi,
-                                             const int16_t* kernel, int32_t kernelSize, int32_t divisor,
-                                             uint8_t* buffer);
-QorResult qoriFilterColumnPipeline_16u_C1R(const uint16_t* const* src, uint16_t* dst, int32_t dstStep, QoriRegionSize roi,
-                                           const uint16_t* kernel, int32_t kernelSize, int32_t divisor,
-                                           uint8_t* buffer);
-QorResult qoriFilterColumnPipeline_16u_C3R(const uint16_t* const* src, uint16_t* dst, int32_t dstStep, QoriRegionSize roi,
-                                           const uint16_t* kernel, int32_t kernelSize, int32_t divisor,
-                                           uint8_t* buffer);
+QorResult qoriFilterColumnPipeline_16s8u_C1R(const int16_t* const* src, uint8_t* dst, int32_t dstStep,
+                                             QoriRegionSize roi, const int16_t* kernel, int32_t kernelSize,
+                                             int32_t divisor, uint8_t* buffer);
+QorResult qoriFilterColumnPipeline_16s8u_C3R(const int16_t* const* src, uint8_t* dst, int32_t dstStep,
+                                             QoriRegionSize roi, const int16_t* kernel, int32_t kernelSize,
+                                             int32_t divisor, uint8_t* buffer);
+QorResult qoriFilterColumnPipeline_16s8s_C1R(const int16_t* const* src, int8_t* dst, int32_t dstStep,
+                                             QoriRegionSize roi, const int16_t* kernel, int32_t kernelSize,
+                                             int32_t divisor, uint8_t* buffer);
+QorResult qoriFilterColumnPipeline_16s8s_C3R(const int16_t* const* src, int8_t* dst, int32_t dstStep,
+                                             QoriRegionSize roi, const int16_t* kernel, int32_t kernelSize,
+                                             int32_t divisor, uint8_t* buffer);
+QorResult qoriFilterColumnPipeline_16u_C1R(const uint16_t* const* src, uint16_t* dst, int32_t dstStep,
+                                           QoriRegionSize roi, const uint16_t* kernel, int32_t kernelSize,
+                                           int32_t divisor, uint8_t* buffer);
+QorResult qoriFilterColumnPipeline_16u_C3R(const uint16_t* const* src, uint16_t* dst, int32_t dstStep,
+                                           QoriRegionSize roi, const uint16_t* kernel, int32_t kernelSize,
+                                           int32_t divisor, uint8_t* buffer);
 QorResult qoriFilterColumnPipeline_32f_C1R(const float* const* src, float* dst, int32_t dstStep, QoriRegionSize roi,
                                            const float* kernel, int32_t kernelSize, uint8_t* buffer);
 QorResult qoriFilterColumnPipeline_32f_C3R(const float* const* src, float* dst, int32_t dstStep, QoriRegionSize roi,
                                            const float* kernel, int32_t kernelSize, uint8_t* buffer);
-QorResult qoriFilterColumnPipeline_Low_16s_C1R(const int16_t* const* src, int16_t* dst, int32_t dstStep, QoriRegionSize roi,
-                                               const int16_t* kernel, int32_t kernelSize, int32_t divisor,
-                                               uint8_t* buffer);
-QorResult qoriFilterColumnPipeline_Low_16s_C3R(const int16_t* const* src, int16_t* dst, int32_t dstStep, QoriRegionSize roi,
-                                               const int16_t* kernel, int32_t kernelSize, int32_t divisor,
-                                               uint8_t* buffer);
+QorResult qoriFilterColumnPipeline_Low_16s_C1R(const int16_t* const* src, int16_t* dst, int32_t dstStep,
+                                               QoriRegionSize roi, const int16_t* kernel, int32_t kernelSize,
+                                               int32_t divisor, uint8_t* buffer);
+QorResult qoriFilterColumnPipeline_Low_16s_C3R(const int16_t* const* src, int16_t* dst, int32_t dstStep,
+                                               QoriRegionSize roi, const int16_t* kernel, int32_t kernelSize,
+                                               int32_t divisor, uint8_t* buffer);
 
 /* The bytes that the buffer of a pass needs. */
 QorResult qoriFilterRowBorderPipelineGetBufferSize_8u16s_C1R(QoriRegionSize roi, int32_t kernelSize, int32_t* size);

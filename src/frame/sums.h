@@ -76,6 +76,13 @@ auto addRounded(Start start, ptrdiff_t from, ptrdiff_t to, const Taps& k, X x)
     return sum;
 }
 
+// The first product, the others fused onto it in turn.
+template<class Taps, class X>
+auto inTurn(ptrdiff_t n, const Taps& k, X x)
+{
+    return addFused(k[0] * x(0), 1, n, k, x);
+}
+
 // The first product; then groups of three terms, each summed from its last term to its first; the rest fused.
 template<class Taps, class X>
 auto inThrees(ptrdiff_t n, const Taps& k, X x)
@@ -186,16 +193,14 @@ template<class Rows, class T, class Recipe>
 void sumRow(const Rows& rows, ptrdiff_t y, T* out, const Recipe& recipe)
 {
     const auto parts = rows.parts(y);
-    // An image beyond the caches is fetched a row ahead: the processor's own fetching starts anew at every page.
-    constexpr Bytes large = 10 << 20;
-    const ptrdiff_t ahead = Bytes(rows.image.step) * rows.image.height > large ? rows.image.step : 0;
     recipe([&](ptrdiff_t from, ptrdiff_t to, const auto& sum) {
         for (const auto& part : parts) {
             const ptrdiff_t first = std::max(from, part.from), last = std::min(to, part.to);
             if (first >= last) continue;
             const AlongRow where{part.window, rows.image.channels};
-            computeRow(out, first, last, [=](auto at) {
-                if (ahead) _mm_prefetch((const char*)(where.first + at.x) + ahead, _MM_HINT_T0);
+            computeRow(out, first, last, [=, step = rows.image.step](auto at) {
+                // The next row is fetched meanwhile: the processor's own fetching starts anew at every page.
+                _mm_prefetch((const char*)(where.first + at.x) + step, _MM_HINT_T0);
                 return sum(Samples{at, where});
             });
         }

@@ -1,7 +1,4 @@
 #include <iostream>
 #include <qorcv.h>
 
-int main()
-{
-    std::cout << qorcvGetLibVersion()->versionText << '\n';
-}
+int main() { std::cout << qorcvGetLibVersion()->versionText << '\n'; }

@@ -16,6 +16,7 @@ template<class Src, class Dst, int K>
 struct ColumnPass
 {
     const Src* const* src;
+    ptrdiff_t taps;
     Image<Dst> dst;
 
     ptrdiff_t width() const { return dst.values(); }
@@ -26,8 +27,13 @@ struct ColumnPass
     {
         for (ptrdiff_t y = 0; y < dst.height; ++y) {
             const auto where = downColumns<K>(src + y);
+            const Src* next = src[std::min(y + taps, dst.height + taps - 2)]; // fetched meanwhile
             recipe(y, [&](ptrdiff_t from, ptrdiff_t to, const auto& sum) {
-                if (from < to) computeRow(dst.row(y), from, to, [=](auto at) { return sum(Samples{at, where}); });
+                if (from >= to) return;
+                computeRow(dst.row(y), from, to, [=](auto at) {
+                    _mm_prefetch((const char*)(next + at.x), _MM_HINT_T0);
+                    return sum(Samples{at, where});
+                });
             });
         }
     }
@@ -111,11 +117,11 @@ void sumColumns(const ColumnPass<int16_t, int8_t, K>& pass, const Weights<K, int
             run(blocks, n, others);
         });
     } else if constexpr (K == 5) {
-        pass(
-            n / 8 * 8, [=](auto x) { return fused<4, 3, 2, 1, 0>(w.t, x); }, others);
+        auto first = [=](auto x) { return fused<4, 3, 2, 1, 0>(w.t, x); };
+        pass(n / 8 * 8, first, others);
     } else {
-        pass(
-            n / 16 * 16, [=](auto x) { return inTurn(w.n(), w.t, x); }, others);
+        auto first = [=](auto x) { return inTurn(w.n(), w.t, x); };
+        pass(n / 16 * 16, first, others);
     }
 }
 
@@ -161,9 +167,9 @@ void sumColumns(const ColumnPass<float, float, K>& pass, const Weights<K, float>
     if constexpr (K == 3) pass([=](auto x) { return fused<1, 0, 2>(w.k, x); });
     else if constexpr (K == 5) pass([=](auto x) { return fused<4, 3, 2, 1, 0>(w.k, x); });
     else {
+        auto first = [=](auto x) { return inTurn(w.n(), w.k, x); };
         auto others = [=](auto x) { return addRounded(w.k[0] * x(0), 1, w.n(), w.k, x); };
-        pass(
-            pass.width() / 16 * 16, [=](auto x) { return inTurn(w.n(), w.k, x); }, others);
+        pass(pass.width() / 16 * 16, first, others);
     }
 }
 
@@ -171,7 +177,7 @@ template<class Src, class Dst, class Tap>
 void filterColumns(const Src* const* src, const Image<Dst>& dst, const Tap* taps, int kernelSize, int divisor)
 {
     withWeights(taps, kernelSize, divisor, [&]<int K>(const Weights<K, Tap>& weights) {
-        sumColumns(ColumnPass<Src, Dst, K>{src, dst}, weights);
+        sumColumns(ColumnPass<Src, Dst, K>{src, kernelSize, dst}, weights);
     });
 }
 
@@ -181,11 +187,12 @@ void filterColumnsInIntegers(const int16_t* const* src, const Image<int16_t>& ds
 {
     withWeights(taps, kernelSize, divisor, [&]<int K>(const Weights<K, int16_t>&) {
         const IntegerKernel<K> kernel(taps, kernelSize, divisor);
-        const ColumnPass<int16_t, int16_t, K> pass{src, dst};
+        const ColumnPass<int16_t, int16_t, K> pass{src, kernelSize, dst};
         const bool allNarrow = areSymmetricSixteenths(taps, kernelSize, divisor) && dst.height > 2;
         const ptrdiff_t n = dst.values(), blocks = allNarrow ? n : n / 16 * 16;
-        pass(
-            blocks, [=](auto x) { return narrowSum(kernel, x); }, [=](auto x) { return wideSum(kernel, x); });
+        auto narrow = [=](auto x) { return narrowSum(kernel, x); };
+        auto wide = [=](auto x) { return wideSum(kernel, x); };
+        pass(blocks, narrow, wide);
     });
 }
 

@@ -55,13 +55,6 @@ void withWeights(const Tap* taps, ptrdiff_t count, int divisor, const Work& work
     else work(Weights<0, Tap>{taps, count, f, {k, taps, 1}, {t, taps, f}});
 }
 
-// The first product, the others fused onto it in tap order.
-template<class Taps, class X>
-auto inTurn(ptrdiff_t n, const Taps& k, X x)
-{
-    return addFused(k[0] * x(0), 1, n, k, x);
-}
-
 // Single outputs of three and five taps, behind or before those that go many at a time.
 template<class W, class X>
 auto singleOfThree(const W& w, X x)

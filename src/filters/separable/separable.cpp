@@ -20,12 +20,7 @@
 namespace qor {
 namespace {
 
-// Terms in their order, and the second one before the first.
-template<class Taps, class X>
-auto inTurn(ptrdiff_t n, const Taps& k, X x)
-{
-    return addFused(k[0] * x(0), 1, n, k, x);
-}
+// The terms in turn, but the second one before the first.
 template<class Taps, class X>
 auto fromSecond(ptrdiff_t n, const Taps& k, X x)
 {
