@@ -310,7 +310,8 @@ TEST(Gaussian, BuildsTheSpec)
         {1, {0x3E8C52B9, 0x3EE75A8E}},
         {1, {0x3D5F2F87, 0x3E7A0FEB, 0x3ECE2434}},
         {1, {0x3B91431A, 0x3D5D34F4, 0x3E77D858, 0x3ECC5051}},
-        {1e-30f, {0, 0, 0x3F800000}}, // copies the image
+        {8.69f, {0x3E4A17EF, 0x3E4E25DA, 0x3E4F846F}}, // where C libraries differ
+        {1e-30f, {0, 0, 0x3F800000}},                  // copies the image
     };
     for (const auto& [sigma, taps] : cases) {
         const int size = 2 * int(taps.size()) - 1;

@@ -12,6 +12,8 @@
 #include "frame/entry.h"
 #include "frame/sums.h"
 
+#include <numbers>
+
 namespace qor {
 namespace {
 
@@ -272,11 +274,22 @@ QorResult getBufferSize32(QoriRegionSize roi, int32_t kernelSize, QorPixelType t
     return qorResultOk;
 }
 
+// e to a power of at most 0. Written out, since the last bit of `std::exp` depends on the C library: a power of the
+// 32nd root of two, times a series for what remains.
+float exponential(float exponent)
+{
+    const double x = std::max(exponent, -128.0f); // from there on the result is 0
+    const double steps = std::nearbyint(x * (32 * std::numbers::log2e));
+    const double rest = std::fma(-steps, std::numbers::ln2 / 32, x), power = std::exp2(steps / 32);
+    const double slope = std::fma(std::fma(0.16666813289786442, rest, 0.5000048874384722), rest, 0.9999999999426712);
+    return float(std::fma(power * rest, slope, power));
+}
+
 // The Gaussian before it is scaled. Its centre is 1, however narrow it is.
 float bell(ptrdiff_t distance, float sigma)
 {
     const float x = distance;
-    return distance == 0 ? 1 : std::exp(-(x * x) / (sigma * (sigma + sigma)));
+    return distance == 0 ? 1 : exponential(-(x * x) / (sigma * (sigma + sigma)));
 }
 
 QorResult init(QoriRegionSizeL roi, int32_t kernelSize, float sigma, QoriBorderWord border, QorPixelType type,
