@@ -113,7 +113,7 @@ struct PlainPixel
             total += components[k].weight;
             sum = std::fma(components[k].weight, components[k].mean[channel], sum);
         }
-        return sum / total > 0 ? int(std::min(std::nearbyint(sum / total), 255.0f)) : 0;
+        return total != 0 && sum / total > 0 ? int(std::min(std::nearbyint(sum / total), 255.0f)) : 0;
     }
 };
 
@@ -193,6 +193,23 @@ TEST(Background, TellsShadowsFromForeground)
         qoriFGMMForeground_8u_C3R(second, 3, &mark, 1, size, state.get(), nullptr, 0);
         EXPECT_EQ(mark, gray < 50 || gray > 108 ? 255 : gray < 92 ? 127 : 0) << gray;
     }
+}
+
+// A decay above 1 makes weights negative. Here they cancel each other out.
+TEST(Background, IsBlackWithoutWeight)
+{
+    QoriBackgroundMixtureModel model = example;
+    model.weightDecay = 2;
+    const QoriRegionSize size{1, 1};
+    const State state(size, 3, model);
+    uint8_t mark, picture[] = {1, 1, 1};
+    const std::pair<uint8_t, double> frames[] = {{100, -1}, {200, 0.125}, {10, 0.2}, {100, 0.1}};
+    for (const auto& [gray, rate] : frames) {
+        const uint8_t frame[] = {gray, gray, gray};
+        qoriFGMMForeground_8u_C3R(frame, 3, &mark, 1, size, state.get(), nullptr, rate);
+    }
+    qoriFGMMBackground_8u_C3R(picture, 3, size, state.get());
+    EXPECT_TRUE(sameValues(picture, std::array<uint8_t, 3>{}));
 }
 
 TEST(Background, SizesAndFaults)

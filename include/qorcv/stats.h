@@ -311,6 +311,8 @@ struct QoriBackgroundMixtureModel
     float shadowBrightnessMin;   /* a shadow has at least this share of the background's brightness */
 };
 
+/* The state has room for `maxNumGaussians` colours a pixel. It uses all of them until an update is given a model: the
+   first model's `numGaussians` is not read. */
 QorResult qoriFGMMGetBufferSize_8u_C3R(QoriRegionSize roi, int32_t maxNumGaussians, int32_t* stateSize);
 QorResult qoriFGMMInit_8u_C3R(QoriRegionSize roi, int32_t maxNumGaussians, const QoriBackgroundMixtureModel* model,
                               QoriBackgroundMixtureState* state);

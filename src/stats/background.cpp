@@ -357,10 +357,11 @@ QorResult renderBackground(uint8_t* dst, int dstStep, QoriRegionSize roi, const 
             for (int i = 0; i < 3; ++i) sums[i] = choose(live, fma(weight, mean[i], sums[i]), sums[i]);
             live &= ~less(all(mixture.model.backgroundWeightShare), total);
         }
-        // A pixel without components is 0 / 0, which converts to the lowest integer.
+        const Lanes empty = isZero(total); // no components, or none with a weight
         __m256i pixels{};
         for (int i = 0; i < 3; ++i) {
-            const __m256i value = _mm256_cvtps_epi32(_mm256_min_ps(all(255), sums[i] / total));
+            const __m256 mean = choose(empty, __m256{}, sums[i] / total);
+            const __m256i value = _mm256_cvtps_epi32(_mm256_min_ps(all(255), mean));
             pixels |= _mm256_slli_epi32(_mm256_max_epi32(value, __m256i{}), 8 * i);
         }
         const __m256i close =
