@@ -146,6 +146,7 @@ TEST(Gradient, HasLengthAndDirection)
     EXPECT_EQ(magnitudeL2(int16_t(12240), int16_t(12240)), 17310);
     EXPECT_EQ(magnitudeL2(int16_t(-32768), int16_t(-32768)), 32767);
     EXPECT_EQ(magnitudeL2(3.0f, -4.0f), 5);
+    EXPECT_EQ(magnitudeL2(0.2f, 0.1f), 0x1.C9F25Cp-3f); // rounded once less than plain products
     EXPECT_FLOAT_EQ(angle(-1020, 0), float(M_PI));
     EXPECT_FLOAT_EQ(angle(0, 1020), float(M_PI_2));
 }

@@ -61,7 +61,7 @@ static void fill(const TestImage<T>& image, Pixels pixels)
 template<class From, class To, class Expected>
 static void check(const Filter<From, To>& filter, int window, int width, int height, Pixels pixels, Expected expected)
 {
-    for (const QoriBorderWord border : {1, 3, 6, 0xF0, 0x31, 0x53, 0x96}) {
+    for (const QoriBorderWord border : borders) {
         SCOPED_TRACE(testing::Message() << filter.name << ' ' << window << "x" << window << ", border " << std::hex
                                         << border << std::dec << ", " << width << "x" << height);
         const TestImage<From> src(width, height, 1, {.around = inMemory(border, window / 2)});

@@ -203,7 +203,7 @@ T magnitudeL1(T gx, T gy)
 {
     return T(std::abs(gx) + std::abs(gy));
 }
-inline float magnitudeL2(float gx, float gy) { return std::sqrt(gx * gx + gy * gy); }
+inline float magnitudeL2(float gx, float gy) { return std::sqrt(std::fma(gx, gx, gy * gy)); }
 inline int16_t magnitudeL2(int16_t gx, int16_t gy)
 {
     const double x = gx, y = gy;
