@@ -151,6 +151,8 @@ QorResult qoriMarkSpeckles_32f_C1IR(float* image, int32_t step, QoriRegionSize r
 
 #ifdef __cplusplus
 }
+
+static_assert(sizeof(QoriFillRegion) == 48, "the record's layout is part of the interface");
 #endif
 
 #endif
