@@ -65,9 +65,16 @@ int16_t wideSum(const IntegerKernel<K>& k, Samples<One, Where> x)
 template<int K, class Where>
 SixteenWords wideSum(const IntegerKernel<K>& k, Samples<SixteenFrom, Where> x)
 {
-    int16_t sums[16]; // only the ends of rows, with long kernels, come here
-    for (int i = 0; i < 16; ++i) sums[i] = wideSum(k, Samples{One{x.at.x + i}, x.where});
-    return {_mm256_loadu_si256((const __m256i*)sums)};
+    __m256i low = _mm256_setzero_si256(), high = low;
+    for (ptrdiff_t i = 0; i < k.n(); ++i) {
+        const __m256i words = sixteenWords(x.where(i) + x.at.x), tap = _mm256_set1_epi32(uint16_t(k.taps[i]));
+        low = _mm256_add_epi32(low, _mm256_madd_epi16(_mm256_unpacklo_epi16(words, words), tap));
+        high = _mm256_add_epi32(high, _mm256_madd_epi16(_mm256_unpackhi_epi16(words, words), tap));
+    }
+    auto scaled = [factor = _mm256_set1_epi32(k.factor)](__m256i sum) {
+        return _mm256_srai_epi32(_mm256_slli_epi32(_mm256_mullo_epi32(sum, factor), 2), 16);
+    };
+    return {_mm256_packs_epi32(scaled(low), scaled(high))};
 }
 
 } // namespace qor
