@@ -16,8 +16,8 @@ extern "C" {
    beyond 16384 gives 0, and sums that leave 16 bits wrap. */
 
 /* Along rows: row y of the region goes to dst[y]. The rows of dst may lie anywhere but in the source. The anchor is the
-   tap that meets the pixel itself. With three channels, `borderValue` points to a value for each of them and is never
-   null. */
+   tap that meets the pixel itself. Where pixels beyond the region are in memory, up to kernelSize - 1 of them are read
+   on either side. With three channels, `borderValue` points to a value for each of them and is never null. */
 QorResult qoriFilterRowBorderPipeline_8u16s_C1R(const uint8_t* src, int32_t srcStep, int16_t* const* dst,
                                                 QoriRegionSize roi, const int16_t* kernel, int32_t kernelSize,
                                                 int32_t anchor, QoriBorderWord border, uint8_t borderValue,

@@ -1,8 +1,8 @@
 // Rows filtered along themselves into rows that the caller keeps.
 //
 // Every output is the sum of the pixels in its window, weighted by the taps, over the divisor. The order in which the
-// products are added changes the last bit of a sum. It depends on the output's place in its row, and on nothing else:
-// the functions `sumRows` tell it for each type of pixel.
+// products are added changes the last bit of a sum. It depends on the taps, the width of the row and the output's place
+// in it, never on addresses: the functions `sumRows` tell it for each type of pixel.
 
 #include "border/border.h"
 #include "filters/pipeline/lowprecision.h"
