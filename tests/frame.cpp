@@ -103,8 +103,8 @@ template<class T, int N>
 static void checkExactSum(int n, int16_t low, int16_t high)
 {
     Random random(n);
-    int16_t taps[64];
-    T samples[64 + 20];
+    int16_t taps[300];
+    T samples[300 + 20];
     for (int16_t& k : taps) k = random.value<int16_t>(low, high);
     for (T& x : samples) x = random.value<T>(std::numeric_limits<T>::max() - 9, std::numeric_limits<T>::max());
     float result[17];
@@ -122,7 +122,7 @@ TEST(Sums, IntegersAreExactHoweverLarge)
 {
     checkExactSum<uint8_t, 3>(3, -9, 9);
     checkExactSum<int16_t, 5>(5, -9, 9);
-    for (const int n : {1, 2, 7, 64}) {
+    for (const int n : {1, 2, 7, 300}) {
         checkExactSum<uint8_t, 0>(n, 32000, 32767);
         checkExactSum<int16_t, 0>(n, 32000, 32767);
         checkExactSum<int16_t, 0>(n, -32768, -32768);
@@ -153,12 +153,11 @@ TEST(Scan, MovesARegisterAlongItsRow)
 
 TEST(Rounding, TheCallersModeComesBack)
 {
-    float x = 2.75f;
-    int rounded = 0;
-    const unsigned before = _mm_getcsr();
-    runWith(controlWith(_MM_ROUND_UP), [&] { rounded = _mm_cvtss_si32(_mm_set_ss(x - 0.5f)); });
-    EXPECT_EQ(rounded, 3);
-    EXPECT_EQ(_mm_getcsr(), before);
+    float x = -1, inside = 0;
+    runWith(controlWith(_MM_ROUND_TOWARD_ZERO), [&] { inside = x / 3; });
+    EXPECT_EQ(inside, -0.33333331f);
+    EXPECT_EQ(x / 3, -0.33333334f);
+    EXPECT_EQ(_MM_GET_ROUNDING_MODE(), unsigned(_MM_ROUND_NEAREST));
 }
 
 TEST(Arithmetic, ScalesWithTiesToEven)
@@ -174,6 +173,57 @@ TEST(Arithmetic, ScalesWithTiesToEven)
     EXPECT_EQ(scaled<int16_t>(-3, -40), -32768);
     EXPECT_EQ(scaled<int16_t>(2147483647, 31), 1);
     EXPECT_EQ(scaled<int16_t>(2147483647, 32), 0);
+}
+
+TEST(Arithmetic, ScalesRealNumbersWithEachRounding)
+{
+    struct Case
+    {
+        double value;
+        int factor;
+        uint8_t tiesToEven, towardZero, halvesUp;
+    };
+    for (const auto& [value, factor, tiesToEven, towardZero, halvesUp] : {Case{254.5, 0, 254, 254, 255},
+                                                                          {3, 1, 2, 1, 2},
+                                                                          {1.3, -2, 5, 5, 5},
+                                                                          {0.49999997, 0, 0, 0, 0},
+                                                                          {-0.7, 0, 0, 0, 0},
+                                                                          {INFINITY, 3, 255, 255, 255},
+                                                                          {NAN, 0, 0, 0, 0}}) {
+        EXPECT_EQ(scaled<uint8_t>(value, factor), tiesToEven) << value;
+        EXPECT_EQ((scaled<uint8_t, Rounding::towardZero>(value, factor)), towardZero) << value;
+        EXPECT_EQ((scaled<uint8_t, Rounding::halvesUp>(value, factor)), halvesUp) << value;
+    }
+}
+
+TEST(Arithmetic, ScalesExactDifferencesProductsAndMagnitudes)
+{
+    for (const auto& [difference, half] : {std::pair(1, 0), {3, 2}, {5, 2}, {7, 4}})
+        EXPECT_EQ(scaled<int16_t>(difference, 1), half);
+    for (const auto& [factor, product] : {std::pair(0, 32767), {30, 1}, {31, 0}})
+        EXPECT_EQ(scaled<int16_t>(-32768 * -32768, factor), product) << factor;
+    auto magnitude = [](int64_t x, int64_t y, int factor) {
+        return scaled<int16_t>(std::sqrt(double(x * x + y * y)), factor);
+    };
+    EXPECT_EQ(magnitude(3, 4, 0), 5);
+    EXPECT_EQ(magnitude(-32768, -32768, 0), 32767);
+    EXPECT_EQ(magnitude(5, 0, 1), 2);
+}
+
+TEST(Arithmetic, DividesByTheReciprocal)
+{
+    float values[] = {5, 0};
+    EXPECT_EQ(divide(values, 2, 3), qorResultOk);
+    EXPECT_EQ(values[0], 1.6666667461f);
+    EXPECT_EQ(divide(values, 2, 0), qorResultDivideByZero);
+    EXPECT_EQ(values[0], 1.6666667461f);
+}
+
+TEST(Arithmetic, TheFourthChannelKeepsItsValues)
+{
+    uint16_t to[] = {9, 9, 9, 9, 9, 9, 9, 9};
+    copyThreeOfFour(std::array<uint16_t, 8>{1, 2, 3, 4, 5, 6, 7, 8}.data(), to, 2);
+    EXPECT_TRUE(sameValues(to, std::array<uint16_t, 8>{1, 2, 3, 9, 5, 6, 7, 9}));
 }
 
 TEST(Image, SizesThatDoNotFitAreRefused)

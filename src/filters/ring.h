@@ -18,6 +18,8 @@ struct Ring
 // Calls make(y, results) once for each row that is in memory, in order, and make(madeUp, results) for a constant row;
 // then write(y, window) for each output row, whose window holds the results of ring.count rows, `above` of them above
 // it. When row y is written, no row up to it is needed any more: the output may take the place of the source.
+// The window is centred or, if even, has one row more below than above; then `ends` must not reach beyond it in memory,
+// or mirror inside.
 template<class T, class Make, class Write>
 void filterRows(const Ring<T>& ring, ptrdiff_t height, ptrdiff_t above, const Ends& ends, Make make, Write write)
 {

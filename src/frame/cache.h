@@ -16,8 +16,9 @@ inline int32_t largestCache()
 
 // `computeRow` with stores that bypass the caches.
 template<class Value>
-[[gnu::flatten, gnu::noinline]] void streamRow(float* out, ptrdiff_t from, ptrdiff_t to, Value value)
+[[gnu::flatten, gnu::noinline]] void streamRow(float* out, ptrdiff_t from, ptrdiff_t to, const Value& formula)
 {
+    const Value value = formula;
     const ptrdiff_t aligned = from + ptrdiff_t(-(reinterpret_cast<uintptr_t>(out + from) / sizeof(float)) & 7);
     if (to - aligned < 16 || reinterpret_cast<uintptr_t>(out) % sizeof(float)) return computeRow(out, from, to, value);
     for (ptrdiff_t x = from; x < aligned; ++x) {
@@ -55,7 +56,7 @@ public:
     }
 
     template<class T, class Value>
-    void compute(T* out, ptrdiff_t from, ptrdiff_t to, Value value) const
+    void compute(T* out, ptrdiff_t from, ptrdiff_t to, const Value& value) const
     {
         if constexpr (std::is_same_v<T, float>) {
             if (streamed) return streamRow(out, from, to, value);

@@ -8,6 +8,7 @@
 
 #include "filters/pipeline/sizes.h"
 #include "filters/ring.h"
+#include "frame/arithmetic.h"
 #include "frame/cache.h"
 #include "frame/entry.h"
 #include "frame/sums.h"
@@ -309,8 +310,7 @@ QorResult init(QoriRegionSizeL roi, int32_t kernelSize, float sigma, QoriBorderW
         pairs = fma(taps[i], 2, pairs);
     }
     taps[r] = 1;
-    const float scale = 1 / (1 + pairs);
-    for (ptrdiff_t i = 0; i <= r; ++i) taps[i] *= scale;
+    divide(taps, r + 1, 1 + pairs);
 
     const Header header{kernelSize, 64, type, headerOf(spec).border, 0}; // the border stays as it was
     std::memcpy(spec, &header, sizeof header);
