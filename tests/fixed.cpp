@@ -106,11 +106,13 @@ TEST(Fixed, AppliesItsKernels)
     };
     for (const auto& [box, laplacian, cross] : kernels) {
         const int window = box.window;
-        auto mean8u = [&](const auto& source, int x, int y) {
+        auto mean8u = [&, &box = box](const auto& source, int x, int y) {
             const int sum = box(source, x, y);
             return window == 3 ? (sum + 4) / 9 : sum * 2621 / 65536;
         };
-        auto mean32f = [&](const auto& source, int x, int y) { return box(source, x, y) * (1.0f / (window * window)); };
+        auto mean32f = [&, &box = box](const auto& source, int x, int y) {
+            return box(source, x, y) * (1.0f / (window * window));
+        };
         for (int width = 1; width <= 257; width = width < 40 ? width + 1 : width + 217)
             for (int height = 1; height <= 6; ++height) {
                 check(lowpass8u, window, width, height, Pixels::whole, mean8u);

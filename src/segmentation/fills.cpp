@@ -107,6 +107,8 @@ struct Fill
         else grow(limits, limits, NoSet(), Workspace(buffer).take<Run>(0));
     }
 };
+template<class T, size_t channels>
+Fill(Image<T>, QoriPos, std::array<T, channels>, bool, QoriFillRegion*, uint8_t*) -> Fill<T, channels>;
 
 template<class T, int channels, bool diagonal>
 QorResult fillEqual(T* image, int32_t step, QoriRegionSize roi, QoriPos seed, Values<T, channels> newVal,

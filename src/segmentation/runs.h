@@ -111,6 +111,7 @@ struct NearFloat
             _mm256_cmp_ps(length, _mm256_load_ps(reach.values), lenient ? _CMP_NGT_UQ : _CMP_LE_OQ));
     }
 };
+NearFloat(Pattern<float>, Pattern<float>)->NearFloat<>;
 
 // ---- Which pixels have joined
 

@@ -21,6 +21,8 @@ struct Factor : Sums...
 {
     using Sums::operator()...;
 };
+template<class... Sums>
+Factor(Sums...) -> Factor<Sums...>;
 
 namespace factors {
 
@@ -60,6 +62,8 @@ struct Derivative
     Along along;
     Down down;
 };
+template<class Along, class Down>
+Derivative(Along, Down) -> Derivative<Along, Down>;
 
 // Across columns (X) the signs differ: left minus right, or right minus left. Across rows (Y) it is lower minus upper.
 inline constexpr Derivative sobelX{factors::falling, factors::smooth};

@@ -71,6 +71,8 @@ struct RowSum
         return order == RowOrder::shortRow ? inShortRow(b) : inItsMiddle(b);
     }
 };
+template<class Usual, class... Others>
+RowSum(int, Usual, Others...) -> RowSum<Usual, Others...>;
 
 // A filter has
 //     size                      the width and height of its window
