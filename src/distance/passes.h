@@ -3,6 +3,7 @@
 
 #include "distance/map.h"
 #include "frame/arithmetic.h"
+#include "frame/registers.h"
 
 #include <immintrin.h>
 
@@ -27,11 +28,10 @@ struct Pixels
 
     static Pixels all(Weight<T> value)
     {
-        if constexpr (std::is_same_v<T, float>) return {(__m256i)_mm256_set1_ps(value)};
-        else if constexpr (sizeof(T) == 2) return {_mm256_set1_epi16(short(saturated<T>(value)))};
-        else return {_mm256_set1_epi8(char(saturated<T>(value)))};
+        if constexpr (std::is_same_v<T, float>) return {filled(value)};
+        else return {filled(saturated<T>(value))};
     }
-    static Pixels load(const T* p) { return {_mm256_loadu_si256((const __m256i*)p)}; }
+    static Pixels load(const T* p) { return {qor::load(p)}; }
     void store(T* p) const { _mm256_storeu_si256((__m256i*)p, v); }
 
     friend Pixels operator+(Pixels a, Pixels b)
@@ -39,11 +39,7 @@ struct Pixels
         if constexpr (std::is_same_v<T, float>) return {(__m256i)((__m256)a.v + (__m256)b.v)};
         else return {sizeof(T) == 2 ? _mm256_adds_epu16(a.v, b.v) : _mm256_adds_epu8(a.v, b.v)};
     }
-    friend Pixels least(Pixels a, Pixels b)
-    {
-        if constexpr (std::is_same_v<T, float>) return {(__m256i)_mm256_min_ps((__m256)a.v, (__m256)b.v)};
-        else return {sizeof(T) == 2 ? _mm256_min_epu16(a.v, b.v) : _mm256_min_epu8(a.v, b.v)};
-    }
+    friend Pixels least(Pixels a, Pixels b) { return {smaller<T>(a.v, b.v)}; }
 };
 
 [[gnu::always_inline]] inline void transpose(Pixels<float> (&rows)[8])

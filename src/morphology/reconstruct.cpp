@@ -5,6 +5,7 @@
 
 #include "frame/entry.h"
 #include "frame/image.h"
+#include "frame/registers.h"
 #include "frame/scan.h"
 #include "qorcv/morphology.h"
 
@@ -14,45 +15,12 @@
 namespace qor {
 namespace {
 
-// On a tie, and where one of them is a NaN, both return b.
-template<class T>
-__m256i larger(__m256i a, __m256i b)
-{
-    if constexpr (std::is_same_v<T, uint8_t>) return _mm256_max_epu8(a, b);
-    else if constexpr (std::is_same_v<T, uint16_t>) return _mm256_max_epu16(a, b);
-    else if constexpr (std::is_same_v<T, float>) return (__m256i)_mm256_max_ps((__m256)a, (__m256)b);
-    else return (__m256i)_mm256_max_pd((__m256d)a, (__m256d)b);
-}
-template<class T>
-__m256i smaller(__m256i a, __m256i b)
-{
-    if constexpr (std::is_same_v<T, uint8_t>) return _mm256_min_epu8(a, b);
-    else if constexpr (std::is_same_v<T, uint16_t>) return _mm256_min_epu16(a, b);
-    else if constexpr (std::is_same_v<T, float>) return (__m256i)_mm256_min_ps((__m256)a, (__m256)b);
-    else return (__m256i)_mm256_min_pd((__m256d)a, (__m256d)b);
-}
-
 template<class T>
 __m256i differences(__m256i a, __m256i b)
 {
     if constexpr (std::is_same_v<T, float>) return (__m256i)_mm256_cmp_ps((__m256)a, (__m256)b, _CMP_NEQ_UQ);
     else if constexpr (std::is_same_v<T, double>) return (__m256i)_mm256_cmp_pd((__m256d)a, (__m256d)b, _CMP_NEQ_UQ);
     else return _mm256_xor_si256(a, b);
-}
-
-template<class T>
-__m256i load(const T* p)
-{
-    return _mm256_loadu_si256((const __m256i*)p);
-}
-
-template<class T>
-__m256i all(T value)
-{
-    if constexpr (sizeof(T) == 1) return _mm256_set1_epi8(value);
-    else if constexpr (sizeof(T) == 2) return _mm256_set1_epi16(value);
-    else if constexpr (sizeof(T) == 4) return (__m256i)_mm256_set1_ps(value);
-    else return (__m256i)_mm256_set1_pd(value);
 }
 
 // A marker that grows: larger values spread, and the mask holds them down.
@@ -136,12 +104,12 @@ struct Sweep
             return changed;
         }
 
-        const __m256i noSeed = all(Way::noSeed), noLimit = all(Way::noLimit);
+        const __m256i noSeed = filled(Way::noSeed), noLimit = filled(Way::noLimit);
         __m256i carry = noSeed, changes = _mm256_setzero_si256();
         for (ptrdiff_t done = 0; done < width; done += lanes) {
             // The last register overlaps the one before it: sweeping twice does no harm.
             const ptrdiff_t start = std::min(done, width - lanes), x = backward ? width - lanes - start : start;
-            if (start < done) carry = all(row[backward ? x + lanes : x - 1]);
+            if (start < done) carry = filled(row[backward ? x + lanes : x - 1]);
 
             const __m256i old = load(row + x), seed = Way::join(old, noSeed);              // a NaN is no seed
             __m256i mask = Way::limit(load(maskRow + x), noLimit), near = load(other + x); // and limits nothing

@@ -3,6 +3,7 @@
 #pragma once
 
 #include "frame/image.h"
+#include "frame/registers.h"
 
 #include <algorithm>
 #include <bit>
@@ -27,12 +28,6 @@ struct alignas(32) Pattern
     T operator[](int channel) const { return values[channel]; }
     operator __m256i() const { return _mm256_load_si256((const __m256i*)values); }
 };
-
-template<class T>
-__m256i load(const T* p)
-{
-    return _mm256_loadu_si256((const __m256i*)p);
-}
 
 // Not 0 where a is greater than b, or where they don't compare. Of narrow integers it is the difference.
 template<class T>

@@ -1,3 +1,4 @@
+// The entries to the search for extremes.
 #include "stats/extremes.h"
 #include "qorcv/stats.h"
 

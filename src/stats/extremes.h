@@ -6,43 +6,22 @@
 
 namespace qor::stats {
 
-template<class T>
-auto everywhere(T value)
-{
-    if constexpr (isFloat<T>) return _mm256_set1_ps(value);
-    else if constexpr (sizeof(T) == 1) return _mm256_set1_epi8(char(value));
-    else return _mm256_set1_epi16(short(value));
-}
-
-// Of two zeros, and where there is a NaN, floats give the second operand.
-template<class T, bool largest, class V>
-V better(V a, V b)
-{
-    if constexpr (isFloat<T>) return largest ? _mm256_max_ps(a, b) : _mm256_min_ps(a, b);
-    else if constexpr (sizeof(T) == 1) return largest ? _mm256_max_epu8(a, b) : _mm256_min_epu8(a, b);
-    else return largest ? _mm256_max_epu16(a, b) : _mm256_min_epu16(a, b);
-}
-
 // The best value so far, and the first row that holds it.
 template<class T, bool largest>
 class Extreme
 {
 public:
-    Extreme(T value, ptrdiff_t row) : value(value), row(row), lanes(everywhere(value)) {}
+    Extreme(T value, ptrdiff_t row) : value(value), row(row), lanes(filled(value)) {}
 
-    template<class V>
-    void meet(V pixels)
-    {
-        lanes = better<T, largest>(pixels, lanes);
-    }
+    void meet(__m256i pixels) { lanes = largest ? larger<T>(pixels, lanes) : smaller<T>(pixels, lanes); }
     void endRow(ptrdiff_t y)
     {
-        if (_mm256_movemask_epi8(equal<T>(__m256i(lanes), __m256i(everywhere(value)))) == -1) return;
+        if (_mm256_movemask_epi8(equal<T>(lanes, filled(value))) == -1) return;
         const auto values = elements<T>(lanes);
         value =
             largest ? *std::max_element(values.begin(), values.end()) : *std::min_element(values.begin(), values.end());
         row = y;
-        lanes = everywhere(value);
+        lanes = filled(value);
     }
     bool isFinal() const
     {
@@ -54,7 +33,7 @@ public:
     ptrdiff_t row;
 
 private:
-    decltype(everywhere(T())) lanes;
+    __m256i lanes;
 };
 
 // The first selected pixel of a row whose value `fits`, or the width of the row.
@@ -85,12 +64,11 @@ bool findExtremes(const Area<T, 1, channels, masked>& area, Value* leastResult, 
     }
 
     const T first = area.row(y).one(x)(0);
-    const auto neutral = everywhere(first);
+    const __m256i neutral = filled(first);
     Extreme<T, false> least(first, y);
     Extreme<T, true> most(first, y);
     auto meet = [&](const auto& pixels) {
-        const __m256i values = _mm256_blendv_epi8(__m256i(pixels(0)), __m256i(neutral), pixels.unselected());
-        const auto selected = asRegister<T>(values);
+        const __m256i selected = _mm256_blendv_epi8(__m256i(pixels(0)), neutral, pixels.unselected());
         least.meet(selected);
         most.meet(selected);
     };
@@ -105,8 +83,8 @@ bool findExtremes(const Area<T, 1, channels, masked>& area, Value* leastResult, 
     }
 
     auto positionOf = [&](T value, ptrdiff_t row) {
-        const ptrdiff_t column = firstPixel(area, row, [value = everywhere(value)](auto pixels) {
-            if constexpr (isFloat<T>) return _mm256_castps_si256(_mm256_cmp_ps(pixels, value, _CMP_EQ_OQ));
+        const ptrdiff_t column = firstPixel(area, row, [value = filled(value)](auto pixels) {
+            if constexpr (isFloat<T>) return _mm256_castps_si256(_mm256_cmp_ps(pixels, __m256(value), _CMP_EQ_OQ));
             else return equal<T>(pixels, value);
         });
         // A NaN equals no pixel, not even itself.

@@ -1,3 +1,4 @@
+// Means and standard deviations of the selected pixels.
 #include "qorcv/stats.h"
 
 #include "frame/entry.h"

@@ -1,3 +1,4 @@
+// Norms of an image, of the difference of two, and of that difference against the second image.
 #include "qorcv/stats.h"
 
 #include "frame/entry.h"

@@ -4,6 +4,7 @@
 
 #include "frame/image.h"
 #include "frame/lanes.h"
+#include "frame/registers.h"
 
 #include <array>
 #include <bit>

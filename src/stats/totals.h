@@ -78,11 +78,7 @@ template<class T>
 class Highest
 {
 public:
-    void add(__m256i v)
-    {
-        if constexpr (sizeof(T) == 1) highest = _mm256_max_epu8(highest, v);
-        else highest = _mm256_max_epu16(highest, v);
-    }
+    void add(__m256i v) { highest = larger<T>(highest, v); }
     void widen() {}
     uint64_t total() const
     {

@@ -10,28 +10,7 @@
 
 namespace qor {
 
-// Sixteen integers of 16 bits, which hold the sums of 8-bit pixels. A formula for `Wide` runs on them, too.
-struct Words
-{
-    __m256i all;
-
-    Words() = default;
-    Words(__m256i all) : all(all) {}
-    Words(int each) : all(_mm256_set1_epi16(int16_t(each))) {}
-
-    friend Words operator+(Words a, Words b) { return _mm256_add_epi16(a.all, b.all); }
-    friend Words operator-(Words a, Words b) { return _mm256_sub_epi16(a.all, b.all); }
-    friend Words operator*(Words a, Words b) { return _mm256_mullo_epi16(a.all, b.all); }
-    friend Words fma(Words a, Words b, Words c) { return a * b + c; }
-};
-
-inline void store(int16_t* p, Words v) { _mm256_storeu_si256((__m256i*)p, v.all); }
-inline void store(uint8_t* p, Words v)
-{
-    const __m128i low = _mm256_castsi256_si128(v.all), high = _mm256_extracti128_si256(v.all, 1);
-    _mm_storeu_si128((__m128i*)p, _mm_packus_epi16(low, high));
-}
-
+// Reads 8-bit pixels as `Words`, which hold all their sums.
 struct WordsFrom
 {
     ptrdiff_t x;

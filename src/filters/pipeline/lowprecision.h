@@ -27,22 +27,14 @@ inline bool areSymmetricSixteenths(const int16_t* taps, ptrdiff_t count, int div
     return count == 5 && taps[0] == taps[4] && taps[1] == taps[3] && divisor == 16;
 }
 
-struct SixteenWords
-{
-    __m256i words;
-};
-inline void store(int16_t* p, SixteenWords v) { _mm256_storeu_si256((__m256i*)p, v.words); }
-
 // A sum that wraps in 16 bits, and saturates when it is scaled.
 template<int K, class Where>
-SixteenWords narrowSum(const IntegerKernel<K>& k, Samples<SixteenFrom, Where> x)
+Words narrowSum(const IntegerKernel<K>& k, Samples<SixteenFrom, Where> x)
 {
-    __m256i sum = _mm256_setzero_si256();
-    for (ptrdiff_t i = 0; i < k.n(); ++i)
-        sum =
-            _mm256_add_epi16(sum, _mm256_mullo_epi16(sixteenWords(x.where(i) + x.at.x), _mm256_set1_epi16(k.taps[i])));
+    Words sum = 0;
+    for (ptrdiff_t i = 0; i < k.n(); ++i) sum = sum + Words(sixteenWords(x.where(i) + x.at.x)) * Words(k.taps[i]);
     const __m256i factor = _mm256_set1_epi16(k.factor);
-    const __m256i low = _mm256_mullo_epi16(sum, factor), high = _mm256_mulhi_epi16(sum, factor);
+    const __m256i low = _mm256_mullo_epi16(sum.all, factor), high = _mm256_mulhi_epi16(sum.all, factor);
     return {_mm256_packs_epi32(_mm256_srai_epi32(_mm256_unpacklo_epi16(low, high), 14),
                                _mm256_srai_epi32(_mm256_unpackhi_epi16(low, high), 14))};
 }
@@ -63,7 +55,7 @@ int16_t wideSum(const IntegerKernel<K>& k, Samples<One, Where> x)
     return int16_t(int32_t(sum * uint32_t(k.factor)) >> 14);
 }
 template<int K, class Where>
-SixteenWords wideSum(const IntegerKernel<K>& k, Samples<SixteenFrom, Where> x)
+Words wideSum(const IntegerKernel<K>& k, Samples<SixteenFrom, Where> x)
 {
     __m256i low = _mm256_setzero_si256(), high = low;
     for (ptrdiff_t i = 0; i < k.n(); ++i) {
