@@ -7,6 +7,14 @@
 extern "C" {
 #endif
 
+/* ---- Edges ---- */
+
+/* ---- Straight lines ---- */
+
+/* ---- Corner strength, eigenvalues and peaks ---- */
+
+/* ---- FAST corners ---- */
+
 #ifdef __cplusplus
 }
 #endif

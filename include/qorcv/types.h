@@ -106,6 +106,9 @@ enum {
     qoriEigenSobelNegated = 2 /* the vertical derivative with its sign changed */
 };
 
+/* A wish for speed or for accuracy. Every value is accepted, and all give the same results. */
+typedef int32_t QorAccuracyHint;
+
 typedef struct QoriRegionSize
 {
     int32_t width, height;
@@ -178,6 +181,7 @@ typedef struct QoriGrayMorphState QoriGrayMorphState;
 typedef struct QoriHaarStageState QoriHaarStageState;
 typedef struct QoriHoughProbLineSpec QoriHoughProbLineSpec;
 typedef struct QoriInpaintState QoriInpaintState;
+typedef struct QoriMorphAdvSpecL QoriMorphAdvSpecL;
 typedef struct QoriMorphAdvState QoriMorphAdvState;
 typedef struct QoriMorphBorderSpec QoriMorphBorderSpec;
 typedef struct QoriMorphSpec1u QoriMorphSpec1u;

@@ -127,7 +127,7 @@ private:
     {
         Wide least = sixteen(squares + x), other = least;
         const auto isAway = Wide(0) < least;
-        if (_mm256_testz_ps(isAway.low, isAway.low) && _mm256_testz_ps(isAway.high, isAway.high)) return least;
+        if (!any(isAway.low) && !any(isAway.high)) return least;
         Wide aside = ascending() + float(x - from), next = aside - 1;
         for (ptrdiff_t column = from; column <= to; column += 2) { // in pairs, so that few steps wait for another
             least = lower(least, fma(aside, aside, Wide(squares[column])));

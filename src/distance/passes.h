@@ -3,7 +3,7 @@
 
 #include "distance/map.h"
 #include "frame/arithmetic.h"
-#include "frame/registers.h"
+#include "frame/bare.h"
 
 #include <immintrin.h>
 
@@ -28,10 +28,10 @@ struct Pixels
 
     static Pixels all(Weight<T> value)
     {
-        if constexpr (std::is_same_v<T, float>) return {filled(value)};
-        else return {filled(saturated<T>(value))};
+        if constexpr (std::is_same_v<T, float>) return {bare::filled(value)};
+        else return {bare::filled(saturated<T>(value))};
     }
-    static Pixels load(const T* p) { return {qor::load(p)}; }
+    static Pixels load(const T* p) { return {bare::load(p)}; }
     void store(T* p) const { _mm256_storeu_si256((__m256i*)p, v); }
 
     friend Pixels operator+(Pixels a, Pixels b)
@@ -39,7 +39,7 @@ struct Pixels
         if constexpr (std::is_same_v<T, float>) return {(__m256i)((__m256)a.v + (__m256)b.v)};
         else return {sizeof(T) == 2 ? _mm256_adds_epu16(a.v, b.v) : _mm256_adds_epu8(a.v, b.v)};
     }
-    friend Pixels least(Pixels a, Pixels b) { return {smaller<T>(a.v, b.v)}; }
+    friend Pixels least(Pixels a, Pixels b) { return {bare::smaller<T>(a.v, b.v)}; }
 };
 
 [[gnu::always_inline]] inline void transpose(Pixels<float> (&rows)[8])

@@ -1,4 +1,4 @@
-// Large float images are written past the caches.
+// Large images of 32-bit elements or wider ones are written past the caches.
 #pragma once
 
 #include "frame/image.h"
@@ -14,6 +14,14 @@ inline int32_t largestCache()
     return qorGetMaxCacheSizeB(&size) == 0 ? size : 0;
 }
 
+// A store that bypasses the caches, at a multiple of 32 bytes. Only for the rows of an `Output` that `isStreamed`.
+template<class T>
+void stream(T* p, Register<T> v)
+{
+    if constexpr (std::is_same_v<T, float>) _mm256_stream_ps(p, v);
+    else _mm256_stream_si256((__m256i*)p, __m256i(v));
+}
+
 // `computeRow` with stores that bypass the caches.
 template<class Value>
 [[gnu::flatten, gnu::noinline]] void streamRow(float* out, ptrdiff_t from, ptrdiff_t to, const Value& formula)
@@ -22,19 +30,19 @@ template<class Value>
     const ptrdiff_t aligned = from + ptrdiff_t(-(reinterpret_cast<uintptr_t>(out + from) / sizeof(float)) & 7);
     if (to - aligned < 16 || reinterpret_cast<uintptr_t>(out) % sizeof(float)) return computeRow(out, from, to, value);
     for (ptrdiff_t x = from; x < aligned; ++x) {
-        asm("");
+        oneByOne();
         store(out + x, value(One{x}));
     }
     const Wide last = inOrder(value(SixteenFrom{to - 16}));
     for (ptrdiff_t x = aligned; x < to - 16; x += 16) {
         const Wide v = inOrder(value(SixteenFrom{x}));
-        _mm256_stream_ps(out + x, v.low);
-        _mm256_stream_ps(out + x + 8, v.high);
+        stream(out + x, v.low);
+        stream(out + x + 8, v.high);
     }
     store(out + to - 16, last);
 }
 
-// The rows of one call's output: writes those of a large float image past the caches, and orders these writes when the
+// The rows of one call's output: writes those of a large image past the caches, and orders these writes when the
 // call ends.
 class Output
 {
@@ -42,7 +50,7 @@ public:
     template<class T>
     explicit Output(const Image<T>& image)
     {
-        if constexpr (std::is_same_v<T, float>) { // narrow pixels only lose by it
+        if constexpr (sizeof(T) >= 4) { // narrow pixels only lose by it
             constexpr Bytes large = 4 << 20;
             const Bytes bytes = rowBytes<T>(image.width, image.channels) * image.height;
             const int32_t cache = largestCache();
@@ -54,6 +62,8 @@ public:
     {
         if (streamed) _mm_sfence();
     }
+
+    bool isStreamed() const { return streamed; }
 
     template<class T, class Value>
     void compute(T* out, ptrdiff_t from, ptrdiff_t to, const Value& value) const

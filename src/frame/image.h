@@ -29,6 +29,13 @@ struct Image
     ptrdiff_t values() const { return width * channels; }
 };
 
+// An image as a caller names it, with either kind of size.
+template<int channels = 1, class T, class Size>
+Image<T> imageOf(T* first, ptrdiff_t step, Size roi)
+{
+    return {first, step, roi.width, roi.height, channels};
+}
+
 // The least step of a row.
 template<class T>
 constexpr Bytes rowBytes(ptrdiff_t width, ptrdiff_t channels)

@@ -2,14 +2,9 @@
 // rounds alike, so a result does not depend on the way in which it was computed.
 #pragma once
 
-#include <algorithm>
-#include <cmath>
-#include <cstddef>
-#include <cstdint>
-#include <cstring>
-#include <immintrin.h>
+#include "frame/registers.h"
+
 #include <limits>
-#include <type_traits>
 
 namespace qor {
 
@@ -21,49 +16,37 @@ enum class Order { natural, woven };
 template<Order order>
 struct Choice
 {
-    __m256 low, high;
+    Mask<float> low, high;
 };
 
 template<Order order>
 struct Sixteen
 {
-    __m256 low, high;
+    Floats low, high;
 
     Sixteen() = default;
-    Sixteen(__m256 low, __m256 high) : low(low), high(high) {}
-    Sixteen(float all) : low(_mm256_set1_ps(all)), high(low) {}
+    Sixteen(Floats low, Floats high) : low(low), high(high) {}
+    Sixteen(float all) : low(filled(all)), high(low) {}
 
     friend Sixteen operator+(Sixteen a, Sixteen b) { return {a.low + b.low, a.high + b.high}; }
     friend Sixteen operator-(Sixteen a, Sixteen b) { return {a.low - b.low, a.high - b.high}; }
     friend Sixteen operator*(Sixteen a, Sixteen b) { return {a.low * b.low, a.high * b.high}; }
     friend Sixteen fma(Sixteen a, Sixteen b, Sixteen c)
     {
-        return {_mm256_fmadd_ps(a.low, b.low, c.low), _mm256_fmadd_ps(a.high, b.high, c.high)};
+        return {fma(a.low, b.low, c.low), fma(a.high, b.high, c.high)};
     }
-    friend Choice<order> operator<(Sixteen a, Sixteen b)
-    {
-        return {_mm256_cmp_ps(a.low, b.low, _CMP_LT_OQ), _mm256_cmp_ps(a.high, b.high, _CMP_LT_OQ)};
-    }
-    friend Choice<order> operator!=(Sixteen a, Sixteen b)
-    {
-        return {_mm256_cmp_ps(a.low, b.low, _CMP_NEQ_UQ), _mm256_cmp_ps(a.high, b.high, _CMP_NEQ_UQ)};
-    }
+    friend Choice<order> operator<(Sixteen a, Sixteen b) { return {a.low < b.low, a.high < b.high}; }
+    friend Choice<order> operator!=(Sixteen a, Sixteen b) { return {a.low != b.low, a.high != b.high}; }
     friend Sixteen choose(Choice<order> which, Sixteen yes, Sixteen no)
     {
-        return {_mm256_blendv_ps(no.low, yes.low, which.low), _mm256_blendv_ps(no.high, yes.high, which.high)};
+        return {choose(which.low, yes.low, no.low), choose(which.high, yes.high, no.high)};
     }
 };
 
 using Wide = Sixteen<Order::natural>;
 using Woven = Sixteen<Order::woven>;
 
-inline float fma(float a, float b, float c) { return std::fma(a, b, c); }
-inline float choose(bool which, float yes, float no) { return which ? yes : no; }
-
-inline Woven woven(Wide v)
-{
-    return {_mm256_permute2f128_ps(v.low, v.high, 0x20), _mm256_permute2f128_ps(v.low, v.high, 0x31)};
-}
+inline Woven woven(Wide v) { return {halves<0, 2>(v.low, v.high), halves<1, 3>(v.low, v.high)}; }
 inline Wide inOrder(Wide v) { return v; }
 inline Wide inOrder(Woven v)
 {
@@ -96,7 +79,7 @@ inline __m256 eight(const float* p) { return _mm256_loadu_ps(p); }
 template<class T>
 Wide sixteen(const T* p)
 {
-    return {eight(p), eight(p + 8)};
+    return {loadAs<float>(p), loadAs<float>(p + 8)};
 }
 
 // Rounds in the caller's rounding mode and saturates; NaN gives the lowest value. Floats are stored as they are.
@@ -107,9 +90,7 @@ void store(T* p, float v)
         *p = v;
     } else {
         using Limits = std::numeric_limits<T>;
-        const float highest = Limits::max();
-        const int n = _mm_cvtss_si32(_mm_set_ss(highest < v ? highest : v));
-        *p = T(std::max<int>(n, Limits::min()));
+        *p = T(std::max<int>(rounded(smaller<float>(Limits::max(), v)), Limits::min()));
     }
 }
 
@@ -118,22 +99,16 @@ void store(T* p, Sixteen<order> v)
 {
     if constexpr (std::is_same_v<T, float>) {
         const Wide ordered = inOrder(v);
-        _mm256_storeu_ps(p, ordered.low);
-        _mm256_storeu_ps(p + 8, ordered.high);
+        store(p, ordered.low);
+        store(p + 8, ordered.high);
     } else {
         // A NaN passes the minimum as its second operand, and converts to the lowest integer.
-        const __m256 highest = _mm256_set1_ps(std::numeric_limits<T>::max());
-        const __m256i low = _mm256_cvtps_epi32(_mm256_min_ps(highest, v.low));
-        const __m256i high = _mm256_cvtps_epi32(_mm256_min_ps(highest, v.high));
-        __m256i words = std::is_same_v<T, uint16_t> ? _mm256_packus_epi32(low, high) : _mm256_packs_epi32(low, high);
-        if constexpr (order == Order::natural) words = _mm256_permute4x64_epi64(words, 0xD8);
-        if constexpr (sizeof(T) == 2) {
-            _mm256_storeu_si256((__m256i*)p, words);
-        } else {
-            const __m128i first = _mm256_castsi256_si128(words), second = _mm256_extracti128_si256(words, 1);
-            const bool isSigned = std::is_signed_v<T>;
-            _mm_storeu_si128((__m128i*)p, isSigned ? _mm_packs_epi16(first, second) : _mm_packus_epi16(first, second));
-        }
+        constexpr float highest = std::numeric_limits<T>::max();
+        const Ints low = rounded(smaller(highest, v.low)), high = rounded(smaller(highest, v.high));
+        using Word = std::conditional_t<sizeof(T) == 2, T, int16_t>;
+        const auto words = order == Order::natural ? packed<Word>(low, high) : packedInHalves<Word>(low, high);
+        if constexpr (sizeof(T) == 2) store(p, words);
+        else storePacked(p, words);
     }
 }
 
@@ -188,7 +163,7 @@ template<class T, class Value>
     const Value value = formula; // a copy of its own, which no store can change: what it reads stays in registers
     if (to - from < 16) {
         for (ptrdiff_t x = from; x < to; ++x) {
-            asm(""); // a loop this short is not worth vectors
+            oneByOne();
             store(out + x, value(One{x}));
         }
         return;

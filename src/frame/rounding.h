@@ -28,4 +28,12 @@ unsigned runWith(unsigned control, Work work)
     return left;
 }
 
+// Runs `work` with all floating-point exceptions masked. For code whose idle lanes or stand-in values raise what the
+// plain formula would not: a caller who has unmasked an exception is not stopped by that.
+template<class Work>
+void runQuietly(Work work)
+{
+    runWith(_mm_getcsr() | _MM_MASK_MASK, work);
+}
+
 } // namespace qor

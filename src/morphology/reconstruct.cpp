@@ -5,7 +5,7 @@
 
 #include "frame/entry.h"
 #include "frame/image.h"
-#include "frame/registers.h"
+#include "frame/bare.h"
 #include "frame/scan.h"
 #include "qorcv/morphology.h"
 
@@ -31,8 +31,8 @@ struct Growing
     using Limits = std::numeric_limits<T>;
     static constexpr T noSeed = Limits::has_infinity ? -Limits::infinity() : Limits::min();
     static constexpr T noLimit = Limits::has_infinity ? Limits::infinity() : Limits::max();
-    static __m256i join(__m256i a, __m256i b) { return larger<T>(a, b); }
-    static __m256i limit(__m256i mask, __m256i v) { return smaller<T>(mask, v); }
+    static __m256i join(__m256i a, __m256i b) { return bare::larger<T>(a, b); }
+    static __m256i limit(__m256i mask, __m256i v) { return bare::smaller<T>(mask, v); }
 };
 
 // A marker that shrinks: the same with both ends exchanged.
@@ -41,8 +41,8 @@ struct Shrinking
 {
     using Pixel = T;
     static constexpr T noSeed = Growing<T>::noLimit, noLimit = Growing<T>::noSeed;
-    static __m256i join(__m256i a, __m256i b) { return smaller<T>(a, b); }
-    static __m256i limit(__m256i mask, __m256i v) { return larger<T>(mask, v); }
+    static __m256i join(__m256i a, __m256i b) { return bare::smaller<T>(a, b); }
+    static __m256i limit(__m256i mask, __m256i v) { return bare::larger<T>(mask, v); }
 };
 
 // One sweep along a row of the marker, from its first pixel or from its last.
@@ -71,7 +71,7 @@ struct Sweep
             for (size_t i = 0; i < 32; ++i) bytes[i] = i % sizeof(T) + (backward ? 0 : 16 - sizeof(T));
             return bytes;
         }();
-        return _mm256_shuffle_epi8(v, load(from.data()));
+        return _mm256_shuffle_epi8(v, bare::load(from.data()));
     }
 
     // v: what reaches each pixel from within the register; mask: the strictest limit on the way.
@@ -104,18 +104,18 @@ struct Sweep
             return changed;
         }
 
-        const __m256i noSeed = filled(Way::noSeed), noLimit = filled(Way::noLimit);
+        const __m256i noSeed = bare::filled(Way::noSeed), noLimit = bare::filled(Way::noLimit);
         __m256i carry = noSeed, changes = _mm256_setzero_si256();
         for (ptrdiff_t done = 0; done < width; done += lanes) {
             // The last register overlaps the one before it: sweeping twice does no harm.
             const ptrdiff_t start = std::min(done, width - lanes), x = backward ? width - lanes - start : start;
-            if (start < done) carry = filled(row[backward ? x + lanes : x - 1]);
+            if (start < done) carry = bare::filled(row[backward ? x + lanes : x - 1]);
 
-            const __m256i old = load(row + x), seed = Way::join(old, noSeed);              // a NaN is no seed
-            __m256i mask = Way::limit(load(maskRow + x), noLimit), near = load(other + x); // and limits nothing
+            const __m256i old = bare::load(row + x), seed = Way::join(old, noSeed);              // a NaN is no seed
+            __m256i mask = Way::limit(bare::load(maskRow + x), noLimit), near = bare::load(other + x); // and limits nothing
             if constexpr (widened) {
-                const __m256i left = x > 0 ? load(other + x - 1) : movedUp<sizeof(T)>(near, noSeed);
-                const __m256i right = x + lanes < width ? load(other + x + 1) : movedDown<sizeof(T)>(near, noSeed);
+                const __m256i left = x > 0 ? bare::load(other + x - 1) : movedUp<sizeof(T)>(near, noSeed);
+                const __m256i right = x + lanes < width ? bare::load(other + x + 1) : movedDown<sizeof(T)>(near, noSeed);
                 near = Way::join(near, Way::join(left, right));
             }
             __m256i v = Way::join(near, seed);

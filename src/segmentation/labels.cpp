@@ -21,7 +21,7 @@ ptrdiff_t findRuns(const T* row, ptrdiff_t width, int32_t* edges)
     int32_t* next = edges;
     uint32_t before = 0;
     auto find = [&](const T* pixels, ptrdiff_t x) {
-        const uint32_t parts = zeros<T>(load(pixels)) ^ all;
+        const uint32_t parts = zeros<T>(bare::load(pixels)) ^ all;
         for (uint32_t changes = (parts ^ (parts << 1 | before)) & all; changes; changes &= changes - 1)
             *next++ = int32_t(x) + std::countr_zero(changes);
         before = parts >> (lanes - 1);

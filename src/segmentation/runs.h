@@ -3,7 +3,7 @@
 #pragma once
 
 #include "frame/image.h"
-#include "frame/registers.h"
+#include "frame/bare.h"
 
 #include <algorithm>
 #include <bit>
@@ -62,7 +62,7 @@ struct Between
     bool one(T value, T, int channel) const { return low[channel] <= value && value <= high[channel]; }
     uint32_t many(const T* values, const T*) const
     {
-        const __m256i v = load(values);
+        const __m256i v = bare::load(values);
         return zeros<T>(excess<T>(low, v) | excess<T>(v, high));
     }
 };
@@ -81,7 +81,7 @@ struct Near
     uint32_t many(const T* values, const T* neighbours) const
     {
         const __m256i lowest = Pattern<T>(std::array{std::numeric_limits<T>::min()}); // gives signed numbers the order
-        const __m256i to = load(values) ^ lowest, from = load(neighbours) ^ lowest;   // of unsigned ones
+        const __m256i to = bare::load(values) ^ lowest, from = bare::load(neighbours) ^ lowest;   // of unsigned ones
         return zeros<T>(excess<T>(excess<T>(from, to), down) | excess<T>(excess<T>(to, from), up));
     }
 };

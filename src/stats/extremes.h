@@ -11,17 +11,17 @@ template<class T, bool largest>
 class Extreme
 {
 public:
-    Extreme(T value, ptrdiff_t row) : value(value), row(row), lanes(filled(value)) {}
+    Extreme(T value, ptrdiff_t row) : value(value), row(row), lanes(bare::filled(value)) {}
 
-    void meet(__m256i pixels) { lanes = largest ? larger<T>(pixels, lanes) : smaller<T>(pixels, lanes); }
+    void meet(__m256i pixels) { lanes = largest ? bare::larger<T>(pixels, lanes) : bare::smaller<T>(pixels, lanes); }
     void endRow(ptrdiff_t y)
     {
-        if (_mm256_movemask_epi8(equal<T>(lanes, filled(value))) == -1) return;
+        if (_mm256_movemask_epi8(equal<T>(lanes, bare::filled(value))) == -1) return;
         const auto values = elements<T>(lanes);
         value =
             largest ? *std::max_element(values.begin(), values.end()) : *std::min_element(values.begin(), values.end());
         row = y;
-        lanes = filled(value);
+        lanes = bare::filled(value);
     }
     bool isFinal() const
     {
@@ -64,7 +64,7 @@ bool findExtremes(const Area<T, 1, channels, masked>& area, Value* leastResult, 
     }
 
     const T first = area.row(y).one(x)(0);
-    const __m256i neutral = filled(first);
+    const __m256i neutral = bare::filled(first);
     Extreme<T, false> least(first, y);
     Extreme<T, true> most(first, y);
     auto meet = [&](const auto& pixels) {
@@ -83,7 +83,7 @@ bool findExtremes(const Area<T, 1, channels, masked>& area, Value* leastResult, 
     }
 
     auto positionOf = [&](T value, ptrdiff_t row) {
-        const ptrdiff_t column = firstPixel(area, row, [value = filled(value)](auto pixels) {
+        const ptrdiff_t column = firstPixel(area, row, [value = bare::filled(value)](auto pixels) {
             if constexpr (isFloat<T>) return _mm256_castps_si256(_mm256_cmp_ps(pixels, __m256(value), _CMP_EQ_OQ));
             else return equal<T>(pixels, value);
         });

@@ -2,9 +2,9 @@
 // are read a register at a time, in their order in the row.
 #pragma once
 
-#include "frame/image.h"
+#include "frame/checks.h"
 #include "frame/lanes.h"
-#include "frame/registers.h"
+#include "frame/bare.h"
 
 #include <array>
 #include <bit>
@@ -13,21 +13,6 @@ namespace qor::stats {
 
 template<class T>
 constexpr bool isFloat = std::is_same_v<T, float>;
-
-template<int channels, class T>
-Image<T> imageOf(T* first, int step, QoriRegionSize roi)
-{
-    return {first, step, roi.width, roi.height, channels};
-}
-
-// First the steps of all images against their rows, then all alignments.
-template<class... T>
-QorResult checkSteps(const Image<T>&... images)
-{
-    if (((images.step < rowBytes<T>(images.width, images.channels)) || ...)) return qorResultStepTooSmall;
-    if (((images.step % ptrdiff_t(sizeof(T)) != 0) || ...)) return qorResultStepMisaligned;
-    return qorResultOk;
-}
 
 // Null pointers, the size, the steps. Some functions look at their sources' steps completely before the others.
 template<bool sourcesFirst, class T, size_t n, class... Others>
@@ -40,9 +25,6 @@ QorResult checkImages(const std::array<Image<T>, n>& sources, const Image<Others
         if (const QorResult fault = checkSteps(first, last)) return fault;
     return checkSteps(first, last, others...);
 }
-
-using qor::fma;
-inline __m256 fma(__m256 a, __m256 b, __m256 c) { return _mm256_fmadd_ps(a, b, c); }
 
 // Eight floats, or as many integers as fill a register.
 template<class T>

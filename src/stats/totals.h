@@ -78,7 +78,7 @@ template<class T>
 class Highest
 {
 public:
-    void add(__m256i v) { highest = larger<T>(highest, v); }
+    void add(__m256i v) { highest = bare::larger<T>(highest, v); }
     void widen() {}
     uint64_t total() const
     {
