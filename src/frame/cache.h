@@ -74,6 +74,22 @@ public:
         computeRow(out, from, to, value);
     }
 
+    // A row of n elements, which fill a register at least: `formula(x)` gives the register that starts at out[x]. The
+    // registers at the ends overlap their neighbours, so the formula must not read `out`.
+    template<class T, class Formula>
+    [[gnu::flatten, gnu::noinline]] void computeRegisters(T* out, ptrdiff_t n, const Formula& formula) const
+    {
+        const Formula value = formula; // see computeRow
+        const ptrdiff_t last = n - perRegister<T>, toAligned = -reinterpret_cast<uintptr_t>(out) % 32;
+        if (streamed && toAligned % sizeof(T) == 0) {
+            if (toAligned) store(out, value(0));
+            for (ptrdiff_t x = toAligned / sizeof(T); x < last; x += perRegister<T>) stream(out + x, value(x));
+        } else {
+            for (ptrdiff_t x = 0; x < last; x += perRegister<T>) store(out + x, value(x));
+        }
+        store(out + last, value(last));
+    }
+
 private:
     bool streamed = false;
 };

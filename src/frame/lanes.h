@@ -35,6 +35,8 @@ struct Sixteen
     {
         return {fma(a.low, b.low, c.low), fma(a.high, b.high, c.high)};
     }
+    friend Sixteen smaller(Sixteen a, Sixteen b) { return {smaller(a.low, b.low), smaller(a.high, b.high)}; }
+    friend Sixteen root(Sixteen v) { return {root(v.low), root(v.high)}; }
     friend Choice<order> operator<(Sixteen a, Sixteen b) { return {a.low < b.low, a.high < b.high}; }
     friend Choice<order> operator!=(Sixteen a, Sixteen b) { return {a.low != b.low, a.high != b.high}; }
     friend Sixteen choose(Choice<order> which, Sixteen yes, Sixteen no)

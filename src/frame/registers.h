@@ -94,7 +94,7 @@ T valueAt(const void* p)
     return value;
 }
 
-// Sixteen bytes from each of two places.
+// Sixteen bytes at each of two places. Where these overlap, the high half is stored last.
 template<class T>
 Register<T> loadHalves(const T* low, const T* high)
 {
@@ -103,46 +103,59 @@ Register<T> loadHalves(const T* low, const T* high)
 template<class T>
 void storeHalves(T* low, T* high, Register<T> v)
 {
-    _mm256_storeu2_m128i((__m128i_u*)high, (__m128i_u*)low, __m256i(v));
+    _mm_storeu_si128((__m128i_u*)low, _mm256_castsi256_si128(__m256i(v)));
+    _mm_storeu_si128((__m128i_u*)high, _mm256_extracti128_si256(__m256i(v), 1));
 }
 
-// The first n of 16 bytes, for any n, with 0 behind them.
-[[gnu::noinline]] inline __m128i firstOfSixteen(const uint8_t* p, ptrdiff_t n)
+// The elements of 32 or 64 bits that a mask selects; the others load as 0, and their memory need not exist.
+template<class T>
+Register<T> loadWhere(const T* p, Mask<T> which)
 {
-    if (n >= 16) return _mm_loadu_si128((const __m128i_u*)p);
-    if (n > 8) return _mm_set_epi64x(valueAt<uint64_t>(p + n - 8) >> 8 * (16 - n), valueAt<uint64_t>(p));
-    if (n >= 4) return _mm_cvtsi64_si128(valueAt<uint32_t>(p) | uint64_t(valueAt<uint32_t>(p + n - 4)) << 8 * (n - 4));
-    if (n > 0) return _mm_cvtsi32_si128(p[0] | p[n / 2] << 8 * (n / 2) | p[n - 1] << 8 * (n - 1));
-    return _mm_setzero_si128();
+    static_assert(sizeof(T) >= 4);
+    return Register<T>(_mm256_maskload_epi32((const int*)p, __m256i(which)));
+}
+template<class T>
+void storeWhere(T* p, Register<T> v, Mask<T> which)
+{
+    static_assert(sizeof(T) >= 4);
+    _mm256_maskstore_epi32((int*)p, __m256i(which), __m256i(v));
 }
 
 // The first n elements, from none to all; the others load as 0. No byte behind them is touched.
 template<class T>
 Register<T> loadFirst(const T* p, ptrdiff_t n)
 {
-    const ptrdiff_t bytes = n * ptrdiff_t(sizeof(T));
-    const auto first = (const uint8_t*)p;
-    if constexpr (sizeof(T) >= 4) return Register<T>(_mm256_maskload_epi32((const int*)p, __m256i(firstLanes<T>(n))));
-    else return Register<T>(_mm256_set_m128i(firstOfSixteen(first + 16, bytes - 16), firstOfSixteen(first, bytes)));
+    if constexpr (sizeof(T) >= 4) {
+        return loadWhere(p, firstLanes<T>(n));
+    } else {
+        const size_t bytes = n * sizeof(T), whole = bytes / 4;
+        const uint8_t* rest = (const uint8_t*)p + 4 * whole;
+        int32_t last = bytes & 1 ? rest[bytes & 2] : 0;
+        if (bytes & 2) last = last << 16 | valueAt<uint16_t>(rest);
+        return Register<T>(loadFirst((const int32_t*)p, whole) | (last & (laneNumbers<int32_t> == int32_t(whole))));
+    }
 }
 template<class T>
 void storeFirst(T* p, Register<T> v, ptrdiff_t n)
 {
-    if constexpr (sizeof(T) >= 4) _mm256_maskstore_epi32((int*)p, __m256i(firstLanes<T>(n)), __m256i(v));
+    if constexpr (sizeof(T) >= 4) storeWhere(p, v, firstLanes<T>(n));
     else std::memcpy(p, &v, n * sizeof(T));
 }
 
-// (A `bit_cast` would keep the register in memory all along.)
 template<AnyRegister V>
 auto elements(V v)
 {
     std::array<Element<V>, perRegister<Element<V>>> values;
+    asm("" : "+x"(v)); // else GCC keeps the variable that v came from in memory all along
     store(values.data(), v);
     return values;
 }
 
 // Asks for the memory at an address, which need not exist, to be brought into the cache.
-inline void prefetch(const void* p, ptrdiff_t bytesOn = 0) { __builtin_prefetch((const void*)(uintptr_t(p) + bytesOn)); }
+inline void prefetch(const void* p, ptrdiff_t bytesOn = 0)
+{
+    __builtin_prefetch((const void*)(uintptr_t(p) + bytesOn));
+}
 
 // In the body of a loop, keeps the compiler from making vectors or a call of it: for a few steps they only cost.
 inline void oneByOne() { asm(""); }
@@ -174,8 +187,8 @@ template<class V>
 V magnitude(V v)
 {
     if constexpr (Number<V>) return V(std::abs(v));
-    else if constexpr (std::is_same_v<V, Floats>) return Floats(Ints(v) & INT32_MAX);
-    else if constexpr (std::is_same_v<V, Doubles>) return Doubles(Register<int64_t>(v) & INT64_MAX);
+    else if constexpr (std::is_same_v<V, Floats>) return _mm256_andnot_ps(filled(-0.0f), v);
+    else if constexpr (std::is_same_v<V, Doubles>) return _mm256_andnot_pd(filled(-0.0), v);
     else if constexpr (std::is_same_v<V, Ints>) return V(_mm256_abs_epi32(__m256i(v)));
     else return Register<int16_t>(_mm256_abs_epi16(__m256i(v)));
 }
@@ -202,6 +215,10 @@ inline Ints truncated(Floats v) { return Ints(_mm256_cvttps_epi32(v)); }
 
 inline float toFloats(int32_t v) { return float(v); }
 inline Floats toFloats(Ints v) { return _mm256_cvtepi32_ps(__m256i(v)); }
+inline Floats toFloats(Doubles low, Doubles high)
+{
+    return _mm256_set_m128(_mm256_cvtpd_ps(high), _mm256_cvtpd_ps(low));
+}
 
 // ---- Arithmetic of narrow integers. Signed elements must not overflow in `+ - *`: cast what wraps to unsigned ones.
 
@@ -255,6 +272,14 @@ uint32_t bitsOf(M mask)
     else return _mm_movemask_epi8(_mm_packs_epi16(_mm256_castsi256_si128(m), _mm256_extracti128_si256(m, 1)));
 }
 
+// The reverse, for bytes.
+inline Mask<uint8_t> maskOf(uint32_t bits)
+{
+    const auto byte = Register<int8_t>(laneNumbers<uint64_t> * 0x0101010101010101);
+    const auto bit = Register<int8_t>(filled<uint64_t>(0x8040201008040201));
+    return (Register<int8_t>(_mm256_shuffle_epi8(__m256i(filled(bits)), __m256i(byte))) & bit) == bit;
+}
+
 template<AnyRegister M>
 bool any(M mask)
 {
@@ -270,6 +295,11 @@ template<AnyRegister V>
 bool isBlank(V v)
 {
     return _mm256_testz_si256(__m256i(v), __m256i(v));
+}
+template<AnyRegister V>
+bool sameBits(V a, V b)
+{
+    return isBlank(Ints(a) ^ Ints(b));
 }
 
 // `which ? yes : no` for a mask that was kept in a variable, which the compiler would compare with 0 once more.
@@ -327,6 +357,13 @@ Pair<Wider> widened(V v)
     return {loadAs<Wider>((const T*)&low), loadAs<Wider>((const T*)&high)};
 }
 
+// The bytes at the even places, and those at the odd ones, as words. That takes no shuffle.
+inline Pair<int16_t> evenAndOdd(Register<uint8_t> v)
+{
+    const auto pairs = Register<uint16_t>(v);
+    return {Register<int16_t>(pairs & 255), Register<int16_t>(pairs >> 8)};
+}
+
 // a[0], b[0], a[1], b[1], ... within each half of the registers: `low` takes the first elements of both halves, `high`
 // the last ones. That is faster than keeping the order, and `packedInHalves` restores it.
 template<AnyRegister V>
@@ -370,6 +407,40 @@ void storePacked(Narrow* p, V v)
     if constexpr (sizeof(Element<V>) == 2) _mm_storeu_si128((__m128i_u*)p, bytes(low, high));
     else if constexpr (sizeof(Narrow) == 1) _mm_storel_epi64((__m128i_u*)p, bytes(_mm_packs_epi32(low, high), low));
     else _mm_storeu_si128((__m128i_u*)p, isSigned ? _mm_packs_epi32(low, high) : _mm_packus_epi32(low, high));
+}
+
+// `loadAs` for the first n elements alone, n being a power of two; the others load as 0. For strips narrower than a
+// register: one plain load, where `loadFirst` needs a mask.
+template<class Wider, int n, class T>
+Register<Wider> loadFirstAs(const T* p)
+{
+    constexpr int bytes = n * sizeof(T);
+    if constexpr (n == perRegister<Wider>) {
+        return loadAs<Wider>(p);
+    } else {
+        __m128i few;
+        if constexpr (bytes == 16) few = _mm_loadu_si128((const __m128i_u*)p);
+        else if constexpr (bytes == 8) few = _mm_loadl_epi64((const __m128i_u*)p);
+        else if constexpr (bytes == 4) few = _mm_cvtsi32_si128(valueAt<int32_t>(p));
+        else few = _mm_cvtsi32_si128(valueAt<std::conditional_t<bytes == 2, uint16_t, uint8_t>>(p));
+        if constexpr (std::is_same_v<T, Wider>) return Register<T>(_mm256_zextsi128_si256(few));
+        else return loadAs<Wider>((const T*)&few);
+    }
+}
+// The reverse: stores the first n elements as they are, or saturated to a narrower type.
+template<int n, class T, AnyRegister V>
+void storeFirstAs(T* p, V v)
+{
+    if constexpr (!std::is_same_v<T, Element<V>>) {
+        __m128i narrow;
+        storePacked((T*)&narrow, v);
+        std::memcpy(p, &narrow, n * sizeof(T));
+    } else if constexpr (n < perRegister<T>) {
+        const __m128i low = _mm256_castsi256_si128(__m256i(v));
+        std::memcpy(p, &low, n * sizeof(T));
+    } else {
+        store(p, v);
+    }
 }
 
 // ---- Other orders
