@@ -2,6 +2,7 @@
 
 #include "support/memory.h"
 #include "support/pixels.h"
+#include "support/traps.h"
 
 using namespace kit;
 
@@ -343,6 +344,19 @@ TEST(FastMarching, GrowsByOneAcrossTheFront)
     for (int x = 0; x < 12; ++x) line.at(x, 0) = 4 <= x && x < 7;
     EXPECT_TRUE(sameValues(std::span(marchingMap(line, 2.5f).data(), 12),
                            std::array<float, 12>{0, -2, -1, -1e-10f, 1, 2, 1, -1e-10f, -1, -2, 0, 0}));
+}
+
+TEST(Distance, RaisesNoExceptionOfItsOwn)
+{
+    Random random(5);
+    for (const int size : {8, 40}) {
+        const TestImage<uint8_t> source(size, size);
+        scatterZeros(source, random, 50);
+        const Traps traps;
+        for (const Weights<float>& weights : {Weights<float>{1, 2}, {1, 1.4f}, {1, 1.4f, 2.2f}, {3, 2, 0.6f}})
+            chamferMap<float>(source, weights);
+        for (const float radius : {0, 3}) marchingMap(source, radius);
+    }
 }
 
 TEST(Distance, ReportsBufferSizes)

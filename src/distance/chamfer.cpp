@@ -5,6 +5,7 @@
 #include "distance/detours.h"
 #include "distance/passes.h"
 #include "frame/entry.h"
+#include "frame/rounding.h"
 #include "qorcv/distance.h"
 
 #include <cmath>
@@ -14,7 +15,7 @@ namespace qor::distance {
 namespace {
 
 template<class T>
-void transform3x3(const Image<const uint8_t>& src, const Image<T>& map, const Mask<T>& mask)
+void transform3x3(const Image<const uint8_t>& src, const Image<T>& map, const Chamfer<T>& mask)
 {
     auto startRow = [&](ptrdiff_t y) { start(src.row(y), map.row(y), map.width); };
     if (mask.diagonal < mask.axial + mask.axial) passBothWays<2>(map, mask, startRow);
@@ -24,7 +25,7 @@ void transform3x3(const Image<const uint8_t>& src, const Image<T>& map, const Ma
 // A way that turns up and down again takes more than one pass each way: few in most images, many where rows are long
 // and few.
 template<class T>
-void passUntilSettled(const Image<T>& map, const Mask<T>& mask)
+void passUntilSettled(const Image<T>& map, const Chamfer<T>& mask)
 {
     for (uint64_t sum = 0, before = 1; sum != before;) {
         passBothWays<3>(map, mask, [](ptrdiff_t) {});
@@ -35,12 +36,12 @@ void passUntilSettled(const Image<T>& map, const Mask<T>& mask)
 }
 
 template<class T>
-void transform5x5(const Image<const uint8_t>& src, const Image<T>& map, const Mask<T>& given)
+void transform5x5(const Image<const uint8_t>& src, const Image<T>& map, const Chamfer<T>& given)
 {
     // The comparisons have a tolerance, for weights that were rounded. Integer weights as close as that are beyond all
     // distances that a map can hold.
     auto reaches = [](double difference, double of) { return difference > -1e-7 * std::abs(of); };
-    const Mask<T> mask{given.axial, std::min(given.axial + given.axial, given.diagonal), given.knight};
+    const Chamfer<T> mask{given.axial, std::min(given.axial + given.axial, given.diagonal), given.knight};
     const auto [a, b, c] = mask;
     if (reaches((c - a) - b, a + b)) return transform3x3(src, map, given);
 
@@ -62,14 +63,17 @@ template<int size, class T, class Metric>
 QorResult transform(const uint8_t* src, int32_t srcStep, T* dst, int32_t dstStep, QoriRegionSize roi,
                     const Metric* weights)
 {
-    if (const QorResult fault = checkMap(src, srcStep, dst, dstStep, roi, weights)) return fault;
+    const auto from = imageOf(src, srcStep, roi);
+    const auto map = imageOf(dst, dstStep, roi);
+    if (!weights) return qorResultNullPointer;
+    if (const QorResult fault = checkImages(from, map)) return fault;
     for (int i = 0; i < size / 2 + 1; ++i)
         if (!(weights[i] > 0)) return qorResultMetricBelowOne;
 
-    const Image<const uint8_t> from{src, srcStep, roi.width, roi.height};
-    const Image<T> map{dst, dstStep, roi.width, roi.height};
-    if constexpr (size == 3) transform3x3<T>(from, map, {weights[0], weights[1], 0});
-    else transform5x5<T>(from, map, {weights[0], weights[1], weights[2]});
+    runQuietly([&] { // the largest float stands for "not reached", and weights are added to it
+        if constexpr (size == 3) transform3x3<T>(from, map, {weights[0], weights[1], 0});
+        else transform5x5<T>(from, map, {weights[0], weights[1], weights[2]});
+    });
     return qorResultOk;
 }
 
@@ -104,17 +108,18 @@ QorResult usualWeightsOfType(int32_t sizeAndNorm, float* weights)
 }
 
 } // namespace
+
+ENTRY(qoriGetDistanceTransformMask_32s, usualWeights)
+ENTRY(qoriGetDistanceTransformMask_32f, usualWeights)
+ENTRY(qoriGetDistanceTransformMask, usualWeightsOfType)
+
+ENTRY(qoriDistanceTransform_3x3_8u_C1R, transform<3>)
+ENTRY(qoriDistanceTransform_3x3_8u_C1IR, transformInPlace<3>)
+ENTRY(qoriDistanceTransform_3x3_8u16u_C1R, transform<3>)
+ENTRY(qoriDistanceTransform_3x3_8u32f_C1R, transform<3>)
+ENTRY(qoriDistanceTransform_5x5_8u_C1R, transform<5>)
+ENTRY(qoriDistanceTransform_5x5_8u_C1IR, transformInPlace<5>)
+ENTRY(qoriDistanceTransform_5x5_8u16u_C1R, transform<5>)
+ENTRY(qoriDistanceTransform_5x5_8u32f_C1R, transform<5>)
+
 } // namespace qor::distance
-
-ENTRY(qoriGetDistanceTransformMask_32s, qor::distance::usualWeights)
-ENTRY(qoriGetDistanceTransformMask_32f, qor::distance::usualWeights)
-ENTRY(qoriGetDistanceTransformMask, qor::distance::usualWeightsOfType)
-
-ENTRY(qoriDistanceTransform_3x3_8u_C1R, qor::distance::transform<3>)
-ENTRY(qoriDistanceTransform_3x3_8u_C1IR, qor::distance::transformInPlace<3>)
-ENTRY(qoriDistanceTransform_3x3_8u16u_C1R, qor::distance::transform<3>)
-ENTRY(qoriDistanceTransform_3x3_8u32f_C1R, qor::distance::transform<3>)
-ENTRY(qoriDistanceTransform_5x5_8u_C1R, qor::distance::transform<5>)
-ENTRY(qoriDistanceTransform_5x5_8u_C1IR, qor::distance::transformInPlace<5>)
-ENTRY(qoriDistanceTransform_5x5_8u16u_C1R, qor::distance::transform<5>)
-ENTRY(qoriDistanceTransform_5x5_8u32f_C1R, qor::distance::transform<5>)

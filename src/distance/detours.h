@@ -10,7 +10,7 @@ template<class T>
 class DetourSweeps
 {
 public:
-    DetourSweeps(const Image<T>& map, const Mask<T>& mask)
+    DetourSweeps(const Image<T>& map, const Chamfer<T>& mask)
         : map(map), stride(map.step / ptrdiff_t(sizeof(T))), axial(mask.axial), diagonal(mask.diagonal),
           knight(mask.knight)
     {

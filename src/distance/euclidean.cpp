@@ -10,34 +10,26 @@
 #include "qorcv/distance.h"
 
 #include <bit>
-#include <immintrin.h>
 
 namespace qor::distance {
 namespace {
 
 QorResult euclideanBufferSize(QoriRegionSize roi, int32_t* size)
 {
-    if (!size) return qorResultNullPointer;
-    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
-    return answerSize(size, Bytes(28) * roi.height + 52 * roundedUp(std::max(roi.width, roi.height), 4) + 84);
+    const Bytes longer = std::max(roi.width, roi.height);
+    return answerBufferSize(roi, size, Bytes(28) * roi.height + 52 * roundedUp(longer, 4) + 84);
 }
 
 constexpr ptrdiff_t spacing = 16; // from one post to the next
 
-Wide ascending() { return {_mm256_setr_ps(0, 1, 2, 3, 4, 5, 6, 7), _mm256_setr_ps(8, 9, 10, 11, 12, 13, 14, 15)}; }
-
-Wide lower(Wide a, Wide b) { return {_mm256_min_ps(a.low, b.low), _mm256_min_ps(a.high, b.high)}; }
+Wide ascending() { return {laneNumbers<float>, laneNumbers<float> + 8}; }
 
 // Sums, and how far aside their columns are.
 struct Found
 {
-    __m256 sum, aside;
+    Floats sum, aside;
 
-    friend Found lower(Found a, Found b)
-    {
-        const __m256 isLower = _mm256_cmp_ps(a.sum, b.sum, _CMP_LT_OQ);
-        return {_mm256_blendv_ps(b.sum, a.sum, isLower), _mm256_blendv_ps(b.aside, a.aside, isLower)};
-    }
+    friend Found lower(Found a, Found b) { return {smaller(a.sum, b.sum), a.sum < b.sum ? a.aside : b.aside}; }
 };
 
 class Columns
@@ -74,13 +66,13 @@ public:
         for (ptrdiff_t x = 0; x < width; x += spacing) {
             const ptrdiff_t place = std::max<ptrdiff_t>(std::min(x, width - 16), 0);
             const Wide least = leastSums(place, posts[place / spacing], lastColumn(x + spacing));
-            const Wide distances(_mm256_sqrt_ps(least.low), _mm256_sqrt_ps(least.high));
+            const Wide distances = root(least);
             if (width >= 16) {
                 store(row + place, distances);
             } else {
-                float all[16];
-                store(all, distances);
-                std::copy_n(all, width, row);
+                float whole[16];
+                store(whole, distances);
+                std::copy_n(whole, width, row);
             }
         }
     }
@@ -115,11 +107,11 @@ private:
             aside = aside + 16;
         }
         Found found = lower(Found{least.low, at.low}, Found{least.high, at.high});
-        found = lower(found, {_mm256_permute2f128_ps(found.sum, found.sum, 1),
-                              _mm256_permute2f128_ps(found.aside, found.aside, 1)});
-        found = lower(found, {_mm256_permute_ps(found.sum, 0x4E), _mm256_permute_ps(found.aside, 0x4E)});
-        found = lower(found, {_mm256_permute_ps(found.sum, 0xB1), _mm256_permute_ps(found.aside, 0xB1)});
-        return int32_t(std::clamp(x + ptrdiff_t(_mm256_cvtss_f32(found.aside)), from, to));
+        for (const int apart : {4, 2, 1}) {
+            const Ints other = laneNumbers<int32_t> ^ apart;
+            found = lower(found, {permuted(found.sum, other), permuted(found.aside, other)});
+        }
+        return int32_t(std::clamp(x + ptrdiff_t(found.aside[0]), from, to));
     }
 
     // The least sums of sixteen pixels from x on, over the columns [from, to].
@@ -127,15 +119,15 @@ private:
     {
         Wide least = sixteen(squares + x), other = least;
         const auto isAway = Wide(0) < least;
-        if (!any(isAway.low) && !any(isAway.high)) return least;
+        if (!any(isAway.low | isAway.high)) return least;
         Wide aside = ascending() + float(x - from), next = aside - 1;
         for (ptrdiff_t column = from; column <= to; column += 2) { // in pairs, so that few steps wait for another
-            least = lower(least, fma(aside, aside, Wide(squares[column])));
-            other = lower(other, fma(next, next, Wide(squares[column + 1])));
+            least = smaller(least, fma(aside, aside, Wide(squares[column])));
+            other = smaller(other, fma(next, next, Wide(squares[column + 1])));
             aside = aside - 2;
             next = next - 2;
         }
-        return lower(least, other);
+        return smaller(least, other);
     }
 
     const ptrdiff_t width;
@@ -148,10 +140,11 @@ private:
 QorResult euclidean(const uint8_t* src, int32_t srcStep, float* dst, int32_t dstStep, QoriRegionSize roi,
                     uint8_t* buffer)
 {
-    if (const QorResult fault = checkMap(src, srcStep, dst, dstStep, roi, buffer)) return fault;
+    const auto from = imageOf(src, srcStep, roi);
+    const auto map = imageOf(dst, dstStep, roi);
+    if (!buffer) return qorResultNullPointer;
+    if (const QorResult fault = checkImages(from, map)) return fault;
 
-    const Image<const uint8_t> from{src, srcStep, roi.width, roi.height};
-    const Image<float> map{dst, dstStep, roi.width, roi.height};
     Columns columns(buffer, map.width, map.height);
     for (ptrdiff_t y = map.height - 1; y >= 0; --y) columns.passUp(from.row(y), map.row(y));
     for (ptrdiff_t y = 0; y < map.height; ++y) columns.passDown(map.row(y), y > 0 ? map.row(y - 1) : nullptr);
@@ -159,7 +152,8 @@ QorResult euclidean(const uint8_t* src, int32_t srcStep, float* dst, int32_t dst
 }
 
 } // namespace
-} // namespace qor::distance
 
-ENTRY(qoriTrueDistanceTransformGetBufferSize_8u32f_C1R, qor::distance::euclideanBufferSize)
-ENTRY(qoriTrueDistanceTransform_8u32f_C1R, qor::distance::euclidean)
+ENTRY(qoriTrueDistanceTransformGetBufferSize_8u32f_C1R, euclideanBufferSize)
+ENTRY(qoriTrueDistanceTransform_8u32f_C1R, euclidean)
+
+} // namespace qor::distance
