@@ -6,6 +6,7 @@
 #include "segmentation/runs.h"
 
 namespace qor::segmentation {
+namespace {
 
 // One-channel functions take values as they are, those with three channels take pointers.
 template<class T, int channels>
@@ -33,15 +34,13 @@ std::array<T, 3> pixelOf(const T* values)
     return {values[0], values[1], values[2]};
 }
 
-template<class T, int channels, class... Given>
-QorResult check(const T* image, int32_t step, QoriRegionSize roi, QoriPos seed, const QoriFillRegion* region,
-                const uint8_t* buffer, Given... values)
+template<class T, class... Given>
+QorResult check(const Image<T>& image, QoriPos seed, const QoriFillRegion* region, const uint8_t* buffer,
+                Given... values)
 {
-    if (!image || !region || !buffer || (isNull(values) || ...)) return qorResultNullPointer;
-    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
-    if (step < rowBytes<T>(roi.width, channels)) return qorResultStepTooSmall;
-    if (step % sizeof(T)) return qorResultStepMisaligned;
-    if (seed.x < 0 || seed.x >= roi.width || seed.y < 0 || seed.y >= roi.height) return qorResultValueOutOfRange;
+    if (!region || !buffer || (isNull(values) || ...)) return qorResultNullPointer;
+    if (const QorResult fault = checkImages(image)) return fault;
+    if (seed.x < 0 || seed.x >= image.width || seed.y < 0 || seed.y >= image.height) return qorResultValueOutOfRange;
     return qorResultOk;
 }
 
@@ -57,12 +56,11 @@ struct Fill
 
     void paint(Run run) const
     {
-        constexpr ptrdiff_t elements = 32 / sizeof(T), whole = elements / channels * channels;
-        const Pattern<T> pattern(newVal);
+        constexpr ptrdiff_t whole = perRegister<T> / channels * channels;
+        const Register<T> v = repeated(newVal);
         T *pixels = pixelsOf(image, run), *end = pixels + run.length * channels;
-        for (const __m256i v = pattern; end - pixels >= elements; pixels += whole)
-            _mm256_storeu_si256((__m256i*)pixels, v);
-        std::copy_n(pattern.values, end - pixels, pixels);
+        for (; end - pixels >= perRegister<T>; pixels += whole) store(pixels, v);
+        std::copy_n(elements(v).data(), end - pixels, pixels);
     }
 
     // Painted pixels must not be compared any more: either they don't join, or they are painted when all comparisons
@@ -100,7 +98,7 @@ struct Fill
 
     void growBetween(const std::array<T, channels>& low, const std::array<T, channels>& high) const
     {
-        const Between<T> limits{low, high};
+        const Between<T> limits{repeated(low), repeated(high)};
         bool newValJoins = image.height > 1; // the only run of a single row is found before it is painted
         for (size_t c = 0; c < channels; ++c) newValJoins &= limits.one(newVal[c], newVal[c], c);
         if (newValJoins) growWithSet(limits, limits);
@@ -114,9 +112,9 @@ template<class T, int channels, bool diagonal>
 QorResult fillEqual(T* image, int32_t step, QoriRegionSize roi, QoriPos seed, Values<T, channels> newVal,
                     QoriFillRegion* region, uint8_t* buffer)
 {
-    if (const QorResult fault = check<T, channels>(image, step, roi, seed, region, buffer, newVal)) return fault;
+    const auto pixels = imageOf<channels>(image, step, roi);
+    if (const QorResult fault = check(pixels, seed, region, buffer, newVal)) return fault;
 
-    const Image<T> pixels{image, step, roi.width, roi.height, channels};
     const Fill fill{pixels, seed, pixelOf(newVal), diagonal, region, buffer};
     std::array<T, channels> value;
     std::copy_n(pixels.row(seed.y) + seed.x * channels, channels, value.data());
@@ -128,10 +126,9 @@ template<class T, int channels, bool diagonal>
 QorResult fillRange(T* image, int32_t step, QoriRegionSize roi, QoriPos seed, Values<T, channels> newVal,
                     Values<T, channels> lowDiff, Values<T, channels> upDiff, QoriFillRegion* region, uint8_t* buffer)
 {
-    if (const QorResult fault = check<T, channels>(image, step, roi, seed, region, buffer, newVal, lowDiff, upDiff))
-        return fault;
+    const auto pixels = imageOf<channels>(image, step, roi);
+    if (const QorResult fault = check(pixels, seed, region, buffer, newVal, lowDiff, upDiff)) return fault;
 
-    const Image<T> pixels{image, step, roi.width, roi.height, channels};
     auto low = pixelOf(lowDiff), high = pixelOf(upDiff);
     for (int c = 0; c < channels; ++c) {
         const T value = pixels.row(seed.y)[seed.x * channels + c];
@@ -151,10 +148,9 @@ template<class T, int channels, bool diagonal>
 QorResult fillGradient(T* image, int32_t step, QoriRegionSize roi, QoriPos seed, Values<T, channels> newVal,
                        Values<T, channels> lowDiff, Values<T, channels> upDiff, QoriFillRegion* region, uint8_t* buffer)
 {
-    if (const QorResult fault = check<T, channels>(image, step, roi, seed, region, buffer, newVal, lowDiff, upDiff))
-        return fault;
+    const auto pixels = imageOf<channels>(image, step, roi);
+    if (const QorResult fault = check(pixels, seed, region, buffer, newVal, lowDiff, upDiff)) return fault;
 
-    const Image<T> pixels{image, step, roi.width, roi.height, channels};
     const Fill fill{pixels, seed, pixelOf(newVal), diagonal, region, buffer};
     const auto down = pixelOf(lowDiff), up = pixelOf(upDiff);
     if constexpr (std::is_same_v<T, float>) {
@@ -164,23 +160,22 @@ QorResult fillGradient(T* image, int32_t step, QoriRegionSize roi, QoriPos seed,
             offset[c] = 0.5f * (down[c] - up[c]);
             reach[c] = 0.5f * (down[c] + up[c]);
         }
-        fill.growWithSet(NearFloat{offset, reach}, NearFloat<true>{offset, reach});
+        fill.growWithSet(NearFloat<>{repeated(offset), repeated(reach)},
+                         NearFloat<true>{repeated(offset), repeated(reach)});
     } else {
-        const Near<T> near{down, up};
+        const Near<T> near{repeated(down), repeated(up)};
         fill.growWithSet(near, near);
     }
     return qorResultOk;
 }
 
-static QorResult gradientBufferSize(QoriRegionSize roi, int32_t* size)
+QorResult gradientBufferSize(QoriRegionSize roi, int32_t* size)
 {
     const Bytes width = roi.width, height = roi.height;
     return answerBufferSize(roi, size, (width + 2) * (height + 2) + 16 * width * height + 64);
 }
 
-} // namespace qor::segmentation
-
-using namespace qor::segmentation;
+} // namespace
 
 ENTRY(qoriFloodFillGetSize, fillBufferSize)
 ENTRY(qoriFloodFillGetSize_Grad, gradientBufferSize)
@@ -222,3 +217,5 @@ ENTRY(qoriFloodFill_Grad4Con_16u_C3IR, fillGradient<uint16_t, 3, false>)
 ENTRY(qoriFloodFill_Grad8Con_16u_C3IR, fillGradient<uint16_t, 3, true>)
 ENTRY(qoriFloodFill_Grad4Con_32f_C3IR, fillGradient<float, 3, false>)
 ENTRY(qoriFloodFill_Grad8Con_32f_C3IR, fillGradient<float, 3, true>)
+
+} // namespace qor::segmentation

@@ -5,32 +5,31 @@
 // other one the label of the run that it points to.
 
 #include "frame/entry.h"
+#include "frame/marks.h"
 #include "qorcv/segmentation.h"
 #include "segmentation/runs.h"
 
 #include <numeric>
 
 namespace qor::segmentation {
+namespace {
 
 // Writes where the runs of a row begin and end, by turns, and then a run beyond all others. Returns how many there are.
 template<class T>
 ptrdiff_t findRuns(const T* row, ptrdiff_t width, int32_t* edges)
 {
-    constexpr int lanes = 32 / sizeof(T);
-    constexpr uint32_t all = ~0u >> (32 - lanes);
+    constexpr int lanes = perRegister<T>;
+    constexpr uint32_t every = ~0u >> (32 - lanes);
     int32_t* next = edges;
     uint32_t before = 0;
-    auto find = [&](const T* pixels, ptrdiff_t x) {
-        const uint32_t parts = zeros<T>(bare::load(pixels)) ^ all;
-        for (uint32_t changes = (parts ^ (parts << 1 | before)) & all; changes; changes &= changes - 1)
-            *next++ = int32_t(x) + std::countr_zero(changes);
+    auto find = [&](Register<T> pixels, ptrdiff_t x) {
+        const uint32_t parts = bitsOf(pixels == 0) ^ every;
+        for (const int i : SetBits{(parts ^ (parts << 1 | before)) & every}) *next++ = int32_t(x) + i;
         before = parts >> (lanes - 1);
     };
     ptrdiff_t x = 0;
-    for (; x + lanes <= width; x += lanes) find(row + x, x);
-    T rest[lanes] = {};
-    std::copy_n(row + x, width - x, rest);
-    find(rest, x);
+    for (; x + lanes <= width; x += lanes) find(load(row + x), x);
+    find(loadFirst(row + x, width - x), x);
     next[0] = next[1] = INT32_MAX;
     return (next - edges) / 2;
 }
@@ -91,16 +90,14 @@ template<class Source, class T>
 QorResult labelParts(const Source* source, int32_t sourceStep, T* image, int32_t step, QoriRegionSize roi,
                      int32_t minLabel, int32_t maxLabel, QoriNormCode norm, int32_t* number, uint8_t* buffer)
 {
-    if (!source || !image || !buffer || !number) return qorResultNullPointer;
-    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
-    if (sourceStep < rowBytes<Source>(roi.width, 1) || step < rowBytes<T>(roi.width, 1)) return qorResultStepTooSmall;
-    if (step % sizeof(T)) return qorResultStepMisaligned;
+    const auto from = imageOf(source, sourceStep, roi);
+    const auto labels = imageOf(image, step, roi);
+    if (!buffer || !number) return qorResultNullPointer;
+    if (const QorResult fault = checkImages(from, labels)) return fault;
     if (minLabel < 1 || maxLabel >= std::numeric_limits<T>::max() || minLabel > maxLabel) return qorResultBadArgument;
     if (norm != qoriNormInf && norm != qoriNormL1) return qorResultBadArgument;
 
-    *number =
-        numberParts(Image<const Source>{source, sourceStep, roi.width, roi.height},
-                    Image<T>{image, step, roi.width, roi.height}, minLabel, maxLabel, norm == qoriNormInf, buffer);
+    *number = numberParts(from, labels, minLabel, maxLabel, norm == qoriNormInf, buffer);
     return qorResultOk;
 }
 
@@ -111,9 +108,7 @@ QorResult labelInPlace(T* marker, int32_t step, QoriRegionSize roi, int32_t minL
     return labelParts<T, T>(marker, step, marker, step, roi, minLabel, maxLabel, norm, number, buffer);
 }
 
-} // namespace qor::segmentation
-
-using namespace qor::segmentation;
+} // namespace
 
 ENTRY(qoriLabelMarkersGetBufferSize_8u_C1R, fillBufferSize)
 ENTRY(qoriLabelMarkersGetBufferSize_16u_C1R, fillBufferSize)
@@ -121,3 +116,5 @@ ENTRY(qoriLabelMarkersGetBufferSize_8u32s_C1R, fillBufferSize)
 ENTRY(qoriLabelMarkers_8u_C1IR, labelInPlace<uint8_t>)
 ENTRY(qoriLabelMarkers_16u_C1IR, labelInPlace<uint16_t>)
 ENTRY(qoriLabelMarkers_8u32s_C1R, labelParts<uint8_t, int32_t>)
+
+} // namespace qor::segmentation

@@ -2,52 +2,23 @@
 // them at once, a bit for each.
 #pragma once
 
-#include "frame/image.h"
-#include "frame/bare.h"
+#include "frame/checks.h"
+#include "frame/registers.h"
 
 #include <algorithm>
 #include <bit>
-#include <cstring>
-#include <immintrin.h>
 
 namespace qor::segmentation {
 
 // ---- Which pixels join
 
 // A register filled with one pixel over and over again.
-template<class T>
-struct alignas(32) Pattern
+template<class T, size_t channels>
+Register<T> repeated(const std::array<T, channels>& pixel)
 {
-    T values[32 / sizeof(T)];
-
-    template<size_t channels>
-    Pattern(const std::array<T, channels>& pixel)
-    {
-        for (size_t i = 0; i < std::size(values); ++i) values[i] = pixel[i % channels];
-    }
-    T operator[](int channel) const { return values[channel]; }
-    operator __m256i() const { return _mm256_load_si256((const __m256i*)values); }
-};
-
-// Not 0 where a is greater than b, or where they don't compare. Of narrow integers it is the difference.
-template<class T>
-__m256i excess(__m256i a, __m256i b)
-{
-    if constexpr (sizeof(T) == 1) return _mm256_subs_epu8(a, b);
-    else if constexpr (sizeof(T) == 2) return _mm256_subs_epu16(a, b);
-    else if constexpr (std::is_same_v<T, int32_t>) return _mm256_cmpgt_epi32(a, b);
-    else return (__m256i)_mm256_cmp_ps((__m256)a, (__m256)b, _CMP_NLE_UQ);
-}
-
-// A bit for each element that is 0.
-template<class T>
-uint32_t zeros(__m256i v)
-{
-    const __m256i zero = _mm256_setzero_si256();
-    if constexpr (sizeof(T) == 1) return _mm256_movemask_epi8(_mm256_cmpeq_epi8(v, zero));
-    if constexpr (sizeof(T) == 4) return _mm256_movemask_ps((__m256)_mm256_cmpeq_epi32(v, zero));
-    const __m256i equal = _mm256_cmpeq_epi16(v, zero);
-    return _mm_movemask_epi8(_mm_packs_epi16(_mm256_castsi256_si128(equal), _mm256_extracti128_si256(equal, 1)));
+    Register<T> v{};
+    for (int i = 0; i < perRegister<T>; ++i) v[i] = pixel[i % channels];
+    return v;
 }
 
 // The rules below tell it for one element, and for a register of them with a bit for each.
@@ -57,13 +28,15 @@ template<class T>
 struct Between
 {
     static constexpr bool asksNeighbour = false;
-    Pattern<T> low, high;
+    Register<T> low, high;
 
     bool one(T value, T, int channel) const { return low[channel] <= value && value <= high[channel]; }
     uint32_t many(const T* values, const T*) const
     {
-        const __m256i v = bare::load(values);
-        return zeros<T>(excess<T>(low, v) | excess<T>(v, high));
+        const Register<T> v = load(values);
+        if constexpr (std::is_unsigned_v<T>)
+            return bitsOf((saturatedDifference(low, v) | saturatedDifference(v, high)) == 0);
+        else return bitsOf((low <= v) & (v <= high));
     }
 };
 
@@ -72,7 +45,7 @@ template<class T>
 struct Near
 {
     static constexpr bool asksNeighbour = true;
-    Pattern<T> down, up;
+    Register<T> down, up;
 
     bool one(T value, T neighbour, int channel) const
     {
@@ -80,9 +53,11 @@ struct Near
     }
     uint32_t many(const T* values, const T* neighbours) const
     {
-        const __m256i lowest = Pattern<T>(std::array{std::numeric_limits<T>::min()}); // gives signed numbers the order
-        const __m256i to = bare::load(values) ^ lowest, from = bare::load(neighbours) ^ lowest;   // of unsigned ones
-        return zeros<T>(excess<T>(excess<T>(from, to), down) | excess<T>(excess<T>(to, from), up));
+        using Unsigned = Register<std::make_unsigned_t<T>>;
+        constexpr T lowest = std::numeric_limits<T>::min(); // gives signed numbers the order of unsigned ones
+        const auto to = Unsigned(load(values) ^ lowest), from = Unsigned(load(neighbours) ^ lowest);
+        const Unsigned fall = saturatedDifference(from, to), rise = saturatedDifference(to, from);
+        return bitsOf((saturatedDifference(fall, Unsigned(down)) | saturatedDifference(rise, Unsigned(up))) == 0);
     }
 };
 
@@ -91,7 +66,7 @@ template<bool lenient = false>
 struct NearFloat
 {
     static constexpr bool asksNeighbour = true;
-    Pattern<float> offset, reach;
+    Floats offset, reach;
 
     bool one(float value, float neighbour, int channel) const
     {
@@ -100,13 +75,10 @@ struct NearFloat
     }
     uint32_t many(const float* values, const float* neighbours) const
     {
-        const __m256 step = _mm256_loadu_ps(values) - _mm256_loadu_ps(neighbours) + _mm256_load_ps(offset.values);
-        const __m256 length = _mm256_andnot_ps(_mm256_set1_ps(-0.0f), step);
-        return _mm256_movemask_ps(
-            _mm256_cmp_ps(length, _mm256_load_ps(reach.values), lenient ? _CMP_NGT_UQ : _CMP_LE_OQ));
+        const Floats length = magnitude(load(values) - load(neighbours) + offset);
+        return bitsOf(lenient ? ~(length > reach) : length <= reach);
     }
 };
-NearFloat(Pattern<float>, Pattern<float>)->NearFloat<>;
 
 // ---- Which pixels have joined
 
@@ -133,9 +105,7 @@ public:
     // A bit for each of 32 elements from there on that is not in the set.
     uint32_t without(ptrdiff_t element) const
     {
-        uint64_t eight;
-        std::memcpy(&eight, bits + element / 8, 8);
-        return uint32_t(~eight >> element % 8);
+        return uint32_t(~valueAt<uint64_t>(bits + element / 8) >> element % 8);
     }
 
     // The first element in [from, to) that is not in the set, or `to`.
@@ -177,9 +147,8 @@ struct RunFinder
 {
     static constexpr bool asksNeighbour = Joins::asksNeighbour;
     // A register holds the elements of so many whole pixels, and reaches into so many.
-    static constexpr int elements = 32 / sizeof(T), whole = elements / channels,
-                         reached = (elements - 1) / channels + 1;
-    static constexpr uint32_t every = channels == 1 ? ~0u >> (32 - elements) : 0x09249249 & ((1u << 3 * whole) - 1);
+    static constexpr int lanes = perRegister<T>, whole = lanes / channels, reached = (lanes - 1) / channels + 1;
+    static constexpr uint32_t every = channels == 1 ? ~0u >> (32 - lanes) : 0x09249249 & ((1u << 3 * whole) - 1);
 
     Image<T> image;
     const Joins& joins;
@@ -254,13 +223,6 @@ struct RunFinder
         return true;
     }
 };
-
-inline QorResult answerBufferSize(QoriRegionSize roi, int32_t* size, Bytes bytes)
-{
-    if (!size) return qorResultNullPointer;
-    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
-    return answerSize(size, bytes);
-}
 
 // For regions whose pixels join whatever they are reached from: a row has at most every second pixel in runs of its
 // own, and in an image one pixel wide two runs wait at most. An ElementSet fits as well.

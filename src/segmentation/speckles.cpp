@@ -5,6 +5,7 @@
 #include "segmentation/runs.h"
 
 namespace qor::segmentation {
+namespace {
 
 template<class T, class Joins>
 void markBlobs(const Image<T>& image, T speckleVal, ptrdiff_t maxSize, const Joins& near, uint8_t* buffer)
@@ -14,7 +15,7 @@ void markBlobs(const Image<T>& image, T speckleVal, ptrdiff_t maxSize, const Joi
     const ElementSet taken(memory.take<uint8_t>(ElementSet::bytes(pixels)), pixels);
     Run* const waiting = memory.take<Run>(pixels);
 
-    const Between<T> marked{std::array{speckleVal}, std::array{speckleVal}};
+    const Between<T> marked{filled(speckleVal), filled(speckleVal)};
     const NoSet none;
     const RunFinder<T, 1, Between<T>, NoSet> marks{image, marked, none};
     for (ptrdiff_t y = 0; y < image.height; ++y)
@@ -41,36 +42,36 @@ QorResult markSpeckles(T* image, int32_t step, QoriRegionSize roi, T speckleVal,
                        QoriNormCode norm, uint8_t* buffer)
 {
     if (!image || !buffer) return qorResultNullPointer;
-    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
+    if (isEmpty(roi)) return qorResultBadSize;
     if (norm != qoriNormL1) return qorResultNormUnsupported;
 
-    const Image<T> pixels{image, step, roi.width, roi.height};
+    const auto pixels = imageOf(image, step, roi);
     if constexpr (std::is_same_v<T, float>) {
-        markBlobs(pixels, speckleVal, maxSpeckleSize, NearFloat{std::array{0.0f}, std::array{maxDiff}}, buffer);
+        markBlobs(pixels, speckleVal, maxSpeckleSize, NearFloat<>{filled(0.0f), filled(maxDiff)}, buffer);
     } else if (maxDiff >= 0) {
-        markBlobs(pixels, speckleVal, maxSpeckleSize, Near<T>{std::array{maxDiff}, std::array{maxDiff}}, buffer);
+        markBlobs(pixels, speckleVal, maxSpeckleSize, Near<T>{filled(maxDiff), filled(maxDiff)}, buffer);
     } else if (maxSpeckleSize > 0) { // each pixel is a blob
         for (ptrdiff_t y = 0; y < roi.height; ++y) std::fill_n(pixels.row(y), roi.width, speckleVal);
     }
     return qorResultOk;
 }
 
-static QorResult speckleBufferSize(QoriRegionSize roi, QorPixelType type, int32_t channels, int32_t* size)
+QorResult speckleBufferSize(QoriRegionSize roi, QorPixelType type, int32_t channels, int32_t* size)
 {
     if (!size) return qorResultNullPointer;
-    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
+    if (isEmpty(roi)) return qorResultBadSize;
     if (type != qorPixel8u && type != qorPixel16u && type != qorPixel16s && type != qorPixel32f)
         return qorResultDataTypeUnsupported;
     if (channels != 1) return qorResultChannelCountUnsupported;
     return answerSize(size, Bytes(13) * roi.width * roi.height + 64);
 }
 
-} // namespace qor::segmentation
-
-using namespace qor::segmentation;
+} // namespace
 
 ENTRY(qoriMarkSpecklesGetBufferSize, speckleBufferSize)
 ENTRY(qoriMarkSpeckles_8u_C1IR, markSpeckles<uint8_t>)
 ENTRY(qoriMarkSpeckles_16u_C1IR, markSpeckles<uint16_t>)
 ENTRY(qoriMarkSpeckles_16s_C1IR, markSpeckles<int16_t>)
 ENTRY(qoriMarkSpeckles_32f_C1IR, markSpeckles<float>)
+
+} // namespace qor::segmentation
