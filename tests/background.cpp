@@ -1,5 +1,6 @@
 #include "support/memory.h"
 #include "support/pixels.h"
+#include "support/traps.h"
 
 #include <qorcv/stats.h>
 
@@ -212,12 +213,29 @@ TEST(Background, IsBlackWithoutWeight)
     EXPECT_TRUE(sameValues(picture, std::array<uint8_t, 3>{}));
 }
 
+TEST(Background, RaisesNoExceptionOfItsOwn)
+{
+    Random random(3);
+    const TestImage<uint8_t> frame(11, 8, 3), marks(11, 8);
+    const State state(frame.size(), 3, example);
+    const Traps traps;
+    for (int t = 0; t < 5; ++t) {
+        random.fill(frame, 0, 20 * t);
+        qoriFGMMForeground_8u_C3R(frame.data(), int(frame.step()), marks.data(), int(marks.step()), frame.size(),
+                                  state.get(), nullptr, -1);
+        qoriFGMMBackground_8u_C3R(frame.data(), int(frame.step()), frame.size(), state.get());
+    }
+}
+
 TEST(Background, SizesAndFaults)
 {
     EXPECT_EQ(State::bytes({1, 1}, 1), 640);
     EXPECT_EQ(State::bytes({1920, 1080}, 5), 250906208);
     int bytes = 0;
     EXPECT_EQ(qoriFGMMGetBufferSize_8u_C3R({7680, 4320}, 6, &bytes), qorResultSizeOver32Bit);
+    const WorkBuffer nothing(0, WorkBuffer::atPage);
+    EXPECT_EQ(qoriFGMMInit_8u_C3R({7680, 4320}, 6, &example, (QoriBackgroundMixtureState*)nothing.data()),
+              qorResultSizeOver32Bit);
     EXPECT_EQ(qoriFGMMGetBufferSize_8u_C3R({1, 1}, 256, &bytes), qorResultBadArgument);
 
     const QoriRegionSize size{4, 4};

@@ -4,6 +4,7 @@
 #include <qorcv/stats.h>
 
 #include "stats/extremes.h"
+#include "stats/totals.h"
 
 #include <numeric>
 #include <optional>
@@ -553,6 +554,19 @@ TEST(Stats, LargeRegions)
     EXPECT_EQ(qoriMinMaxIndx_8u_C1R(farApart.data(), int(farApart.step()), {1, 4}, nullptr, &most, nullptr, &at), 0);
     EXPECT_EQ(most, 3);
     EXPECT_EQ(at.y, 3);
+}
+
+// As many white pixels as 65536x65540, whose squares pass 2^64.
+TEST(Stats, SquaresOfAnyRegionAreSummedExactly)
+{
+    using namespace qor::stats;
+    constexpr int64_t registers = 65540 * (65536 / 16);
+    Squares<uint16_t> squares;
+    for (int64_t i = 1; i <= registers; ++i) {
+        squares.add(qor::filled<uint16_t>(65535));
+        if (i % ExactSum::stepsHeld == 0) squares.widen();
+    }
+    EXPECT_EQ(double(squares.total()), 65536.0 * 65540 * 65535 * 65535);
 }
 
 TEST(Stats, ExtremesOfAllChannels)

@@ -2,50 +2,29 @@
 // weight, a mean colour and one variance for its three channels. Eight pixels are worked on at once, one a lane.
 #include "qorcv/stats.h"
 
+#include "frame/checks.h"
 #include "frame/entry.h"
-#include "stats/pixels.h"
+#include "frame/registers.h"
+#include "frame/rounding.h"
 
 namespace qor::stats {
 namespace {
 
-// ---- Lanes. A choice of lanes has all bits set in those that it means.
-
-using Lanes = __m256i;
-
-__m256 all(float value) { return _mm256_set1_ps(value); }
-template<int predicate>
-Lanes compare(__m256 a, __m256 b)
-{
-    return _mm256_castps_si256(_mm256_cmp_ps(a, b, predicate));
-}
-Lanes less(__m256 a, __m256 b) { return compare<_CMP_LT_OQ>(a, b); }
-Lanes atMost(__m256 a, __m256 b) { return compare<_CMP_LE_OQ>(a, b); }
-Lanes isZero(__m256 a) { return compare<_CMP_EQ_OQ>(a, __m256{}); }
-Lanes above(__m256i a, int b) { return _mm256_cmpgt_epi32(a, _mm256_set1_epi32(b)); }
-bool any(Lanes lanes) { return _mm256_movemask_epi8(lanes); }
-
-__m256 choose(Lanes which, __m256 yes, __m256 no) { return _mm256_blendv_ps(no, yes, _mm256_castsi256_ps(which)); }
-__m256i choose(Lanes which, __m256i yes, __m256i no) { return _mm256_blendv_epi8(no, yes, which); }
+using Lanes = Mask<float>; // some of the eight pixels
 
 // Writes some of eight values. What the others hold at this moment is written back: they may belong to another plane.
-void put(float* p, Lanes which, __m256 values) { _mm256_storeu_ps(p, choose(which, values, _mm256_loadu_ps(p))); }
-
-__m128i asBytes(__m256i values)
-{
-    const __m128i words = _mm_packus_epi32(_mm256_castsi256_si128(values), _mm256_extracti128_si256(values, 1));
-    return _mm_packus_epi16(words, words);
-}
+void put(float* p, Lanes which, Floats values) { store(p, choose(which, values, load(p))); }
 
 struct Colour
 {
-    __m256 channels[3];
+    Floats channels[3];
 
-    __m256& operator[](int i) { return channels[i]; }
-    const __m256& operator[](int i) const { return channels[i]; }
+    Floats& operator[](int i) { return channels[i]; }
+    const Floats& operator[](int i) const { return channels[i]; }
 };
 
 // x2 * y2 + (x0 * y0 + x1 * y1)
-__m256 product(const Colour& x, const Colour& y) { return fma(x[2], y[2], fma(x[0], y[0], x[1] * y[1])); }
+Floats product(const Colour& x, const Colour& y) { return fma(x[2], y[2], fma(x[0], y[0], x[1] * y[1])); }
 
 // ---- The state in the caller's memory
 
@@ -61,11 +40,8 @@ struct Components
     float* mean(ptrdiff_t rank, int channel) const { return weight(rank) + (1 + channel) * pixels; }
     float* variance(ptrdiff_t rank) const { return mean(rank, 3); }
 
-    Colour colour(ptrdiff_t rank) const
-    {
-        return {_mm256_loadu_ps(mean(rank, 0)), _mm256_loadu_ps(mean(rank, 1)), _mm256_loadu_ps(mean(rank, 2))};
-    }
-    void put(ptrdiff_t rank, Lanes which, const Colour& colour, __m256 variance) const
+    Colour colour(ptrdiff_t rank) const { return {load(mean(rank, 0)), load(mean(rank, 1)), load(mean(rank, 2))}; }
+    void put(ptrdiff_t rank, Lanes which, const Colour& colour, Floats variance) const
     {
         for (int i = 0; i < 3; ++i) stats::put(mean(rank, i), which, colour[i]);
         stats::put(this->variance(rank), which, variance);
@@ -74,8 +50,8 @@ struct Components
     {
         for (int i = 0; i < members; ++i) {
             float *lower = weight(rank) + i * pixels, *upper = weight(rank - 1) + i * pixels;
-            const __m256 risen = _mm256_loadu_ps(lower);
-            stats::put(lower, which, _mm256_loadu_ps(upper));
+            const Floats risen = load(lower);
+            stats::put(lower, which, load(upper));
             stats::put(upper, which, risen);
         }
     }
@@ -98,32 +74,22 @@ Mixture* mixtureIn(const QoriBackgroundMixtureState* state)
 
 constexpr int mostComponents = 255;
 
-Bytes stateBytes(QoriRegionSize roi, int capacity)
-{
-    const Bytes pixels = Bytes(roi.width) * roi.height, components = pixels * capacity;
-    return 3 * roundedUp(8 * capacity, 32) + roundedUp(pixels, 32) + 2 * roundedUp(4 * components, 32)
-           + roundedUp(16 * components, 32) + 416;
-}
-
-QorResult checkCapacity(QoriRegionSize roi, int capacity)
-{
-    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
-    if (capacity < 1 || capacity > mostComponents) return qorResultBadArgument;
-    return qorResultOk;
-}
-
 QorResult stateSize(QoriRegionSize roi, int capacity, int32_t* size)
 {
     if (!size) return qorResultNullPointer;
-    if (const QorResult fault = checkCapacity(roi, capacity)) return fault;
-    return answerSize(size, stateBytes(roi, capacity));
+    if (isEmpty(roi)) return qorResultBadSize;
+    if (capacity < 1 || capacity > mostComponents) return qorResultBadArgument;
+    const Bytes pixels = Bytes(roi.width) * roi.height, components = pixels * capacity;
+    return answerSize(size, 3 * roundedUp(8 * capacity, 32) + roundedUp(pixels, 32) + 2 * roundedUp(4 * components, 32)
+                                + roundedUp(16 * components, 32) + 416);
 }
 
 QorResult init(QoriRegionSize roi, int capacity, const QoriBackgroundMixtureModel* model,
                QoriBackgroundMixtureState* state)
 {
     if (!model || !state) return qorResultNullPointer;
-    if (const QorResult fault = checkCapacity(roi, capacity)) return fault;
+    int32_t size;
+    if (const QorResult fault = stateSize(roi, capacity, &size)) return fault;
     const ptrdiff_t pixels = ptrdiff_t(roi.width) * roi.height;
     Workspace block(state);
     Mixture& mixture = *block.take<Mixture>(1, 32);
@@ -138,7 +104,7 @@ QorResult init(QoriRegionSize roi, int capacity, const QoriBackgroundMixtureMode
 
 struct Rates
 {
-    __m256 learning, keeping, pruning;
+    Floats learning, keeping, pruning;
 };
 
 Rates ratesOf(const Mixture& mixture, double learningRate)
@@ -148,7 +114,7 @@ Rates ratesOf(const Mixture& mixture, double learningRate)
         const int64_t frames = std::min<int64_t>(2 * int64_t(mixture.frames), mixture.model.frameWindow);
         rate = 1 / double(std::max<int64_t>(frames, 1));
     }
-    return {all(float(rate)), all(1 - float(rate)), all(float(mixture.model.weightDecay * rate))};
+    return {filled(float(rate)), filled(1 - float(rate)), filled(float(mixture.model.weightDecay * rate))};
 }
 
 struct Found
@@ -158,110 +124,116 @@ struct Found
 };
 
 // The components adapt to the colours of their pixels.
-Found adapt(const Components& at, __m256i remaining, const Colour& colour, const QoriBackgroundMixtureModel& model,
+Found adapt(const Components& at, Ints remaining, const Colour& colour, const QoriBackgroundMixtureModel& model,
             const Rates& rates)
 {
     Found found;
-    __m256 total{};
+    Floats total{};
     for (int rank = 0;; ++rank) {
-        const Lanes live = above(remaining, rank);
+        const Lanes live = remaining > rank;
         if (!any(live)) break;
-        __m256 weight = _mm256_fmsub_ps(_mm256_loadu_ps(at.weight(rank)), rates.keeping, rates.pruning);
+        Floats weight = fma(load(at.weight(rank)), rates.keeping, -rates.pruning);
         Lanes matches{};
         if (const Lanes searching = live & ~found.matched; any(searching)) {
             Colour mean = at.colour(rank), away;
-            __m256 variance = _mm256_loadu_ps(at.variance(rank));
+            Floats variance = load(at.variance(rank));
             for (int i = 0; i < 3; ++i) away[i] = mean[i] - colour[i];
-            const __m256 distance = product(away, away);
-            found.background |= searching & less(total, all(model.backgroundWeightShare))
-                                & less(distance, all(model.backgroundMatchFactor) * variance);
-            matches = searching & less(distance, all(model.updateMatchFactor) * variance);
+            const Floats distance = product(away, away);
+            found.background |=
+                searching & (total < model.backgroundWeightShare) & (distance < model.backgroundMatchFactor * variance);
+            matches = searching & (distance < model.updateMatchFactor * variance);
             if (any(matches)) {
                 found.matched |= matches;
                 weight = choose(matches, weight + rates.learning, weight);
                 // At a rate of 0 a component may still have no weight at all; then it stays as it is.
-                const __m256 part = choose(isZero(weight), __m256{}, rates.learning / weight);
-                for (int i = 0; i < 3; ++i) mean[i] = _mm256_fnmadd_ps(away[i], part, mean[i]);
+                const Floats part = weight == 0 ? 0 : rates.learning / weight;
+                for (int i = 0; i < 3; ++i) mean[i] = fma(-away[i], part, mean[i]);
                 variance = fma(distance - variance, part, variance);
-                variance = _mm256_min_ps(all(model.maxVariance), _mm256_max_ps(all(model.minVariance), variance));
+                variance = smaller(model.maxVariance, larger(model.minVariance, variance));
                 at.put(rank, matches, mean, variance);
             }
         }
-        const Lanes pruned = live & less(weight, rates.pruning);
-        put(at.weight(rank), live, choose(pruned & ~matches, __m256{}, weight));
-        total += choose(live & ~pruned, weight, __m256{});
-        remaining = _mm256_add_epi32(remaining, pruned);
+        const Lanes pruned = live & (weight < rates.pruning);
+        put(at.weight(rank), live, choose(pruned & ~matches, Floats{}, weight));
+        total += choose(live & ~pruned, weight, Floats{});
+        remaining += pruned; // a mask counts -1
 
         Lanes rising = matches;
         for (int r = rank; r > 0; --r) {
-            rising &= atMost(_mm256_loadu_ps(at.weight(r - 1)), weight);
+            rising &= load(at.weight(r - 1)) <= weight;
             if (!any(rising)) break;
             at.swapWithAbove(r, rising);
         }
     }
 
-    const __m256 divisor = choose(isZero(total), all(1), total);
-    for (int rank = 0; any(above(remaining, rank)); ++rank)
-        put(at.weight(rank), above(remaining, rank), _mm256_loadu_ps(at.weight(rank)) / divisor);
+    const Floats divisor = total == 0 ? 1 : total;
+    for (int rank = 0; any(remaining > rank); ++rank)
+        put(at.weight(rank), remaining > rank, load(at.weight(rank)) / divisor);
     return found;
 }
 
 // A new component for some pixels: their last one, of `count`.
-void create(const Components& at, Lanes which, __m256i count, const Colour& colour,
+void create(const Components& at, Lanes which, Ints count, const Colour& colour,
             const QoriBackgroundMixtureModel& model, const Rates& rates)
 {
     int ranks = 0;
-    for (Lanes live; any(live = which & above(count, ranks)); ++ranks) {
-        const Lanes heavier = above(count, ranks + 1), last = live & ~heavier;
-        const __m256 first = ranks ? rates.learning : all(1);
-        put(at.weight(ranks), live, choose(heavier, _mm256_loadu_ps(at.weight(ranks)) * rates.keeping, first));
-        at.put(ranks, last, colour, all(model.initialVariance));
+    for (Lanes live; any(live = which & (count > ranks)); ++ranks) {
+        const Lanes heavier = count > ranks + 1, last = live & ~heavier;
+        const Floats first = ranks ? rates.learning : filled(1.0f);
+        put(at.weight(ranks), live, choose(heavier, load(at.weight(ranks)) * rates.keeping, first));
+        at.put(ranks, last, colour, filled(model.initialVariance));
     }
     for (int rank = ranks - 1; rank > 0; --rank) {
-        const Lanes notAbove = compare<_CMP_NGT_UQ>(_mm256_loadu_ps(at.weight(rank - 1)), rates.learning);
-        const Lanes rising = which & above(count, rank) & notAbove;
+        const Lanes notAbove = ~(load(at.weight(rank - 1)) > rates.learning);
+        const Lanes rising = which & (count > rank) & notAbove;
         if (any(rising)) at.swapWithAbove(rank, rising);
     }
 }
 
 // Shadows are darker than the background, but of its colour.
-Lanes findShadows(const Components& at, Lanes searching, __m256i count, const Colour& colour,
+Lanes findShadows(const Components& at, Lanes searching, Ints count, const Colour& colour,
                   const QoriBackgroundMixtureModel& model)
 {
     Lanes shadows{};
-    __m256 total{};
-    for (int rank = 0; any(searching &= above(count, rank)); ++rank) {
+    Floats total{};
+    for (int rank = 0; any(searching &= count > rank); ++rank) {
         const Colour mean = at.colour(rank);
-        const __m256 size = product(mean, mean);
-        const __m256 projected = product(colour, mean);
-        searching &= ~isZero(size);
-        const Lanes darker =
-            searching & atMost(projected, size) & atMost(all(model.shadowBrightnessMin) * size, projected);
+        const Floats size = product(mean, mean);
+        const Floats projected = product(colour, mean);
+        searching &= size != 0;
+        const Lanes darker = searching & (projected <= size) & (model.shadowBrightnessMin * size <= projected);
         if (any(darker)) {
-            const __m256 brightness = projected / size;
+            const Floats brightness = projected / size;
             Colour away;
-            for (int i = 0; i < 3; ++i) away[i] = _mm256_fmsub_ps(brightness, mean[i], colour[i]);
-            const __m256 variance = _mm256_loadu_ps(at.variance(rank));
-            const __m256 limit = all(model.backgroundMatchFactor) * variance * brightness * brightness;
-            shadows |= darker & less(product(away, away), limit);
+            for (int i = 0; i < 3; ++i) away[i] = fma(brightness, mean[i], -colour[i]);
+            const Floats variance = load(at.variance(rank));
+            const Floats limit = model.backgroundMatchFactor * variance * brightness * brightness;
+            shadows |= darker & (product(away, away) < limit);
             searching &= ~shadows;
         }
-        total += _mm256_loadu_ps(at.weight(rank));
-        searching &= ~less(all(model.backgroundWeightShare), total);
+        total += load(at.weight(rank));
+        searching &= ~(total > model.backgroundWeightShare);
     }
     return shadows;
 }
 
 Colour coloursOf(const uint8_t* eightPixels)
 {
-    const __m256i bytes = _mm256_loadu2_m128i((const __m128i*)(eightPixels + 8), (const __m128i*)eightPixels);
+    const auto bytes = loadHalves(eightPixels, eightPixels + 8);
+    // Four pixels in each half: from its first byte on, and from its fifth. The upper bytes of a lane are cleared.
+    constexpr Ints places = Ints{0, 3, 6, 9, 4, 7, 10, 13} | int(0x80808000);
     Colour colour;
-    for (int i = 0; i < 3; ++i) {
-        // Four pixels in each half: from its first byte on, and from its fifth.
-        const __m256i places = _mm256_add_epi32(_mm256_setr_epi32(0, 3, 6, 9, 4, 7, 10, 13), _mm256_set1_epi32(i));
-        colour[i] = _mm256_cvtepi32_ps(_mm256_shuffle_epi8(bytes, places | _mm256_set1_epi32(int(0x80808000))));
-    }
+    for (int i = 0; i < 3; ++i) colour[i] = toFloats(Ints(shuffledInHalves(bytes, Register<int8_t>(places + i))));
     return colour;
+}
+
+// Writes the first n of eight pixels, each of which lies in the lower three bytes of a lane.
+void storeColours(uint8_t* out, Ints pixels, ptrdiff_t n)
+{
+    constexpr int8_t close[16] = {0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14};
+    uint8_t bytes[28];
+    storeHalves(bytes, bytes + 12, shuffledInHalves(Register<uint8_t>(pixels), loadHalves(close, close)));
+    std::copy_n(bytes, 3 * n, out);
 }
 
 // ---- Frames
@@ -271,7 +243,7 @@ QorResult checkFrame(const QoriBackgroundMixtureState* state, QoriRegionSize roi
 {
     if (!state || (!images.first || ...)) return qorResultNullPointer;
     if (((images.step < 1) || ...)) return qorResultStepTooSmall;
-    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
+    if (isEmpty(roi)) return qorResultBadSize;
     if (ptrdiff_t(roi.width) * roi.height > mixtureIn(state)->pixels) return qorResultBadSize;
     return checkSteps(images...);
 }
@@ -279,14 +251,18 @@ QorResult checkFrame(const QoriBackgroundMixtureState* state, QoriRegionSize roi
 // Calls work(y, x, n, index, inside) for every eight pixels of a row, and for the `n` left over at its end. `index` is
 // their place in the planes, `inside` chooses their lanes.
 template<class Work>
-void forEachEight(QoriRegionSize roi, Work work)
+void forEachEight(QoriRegionSize roi, const Work& work)
 {
-    const __m256i lane = _mm256_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7);
-    for (ptrdiff_t y = 0; y < roi.height; ++y)
-        for (ptrdiff_t x = 0; x < roi.width; x += 8) {
-            const ptrdiff_t n = std::min<ptrdiff_t>(8, roi.width - x);
-            work(y, x, n, y * roi.width + x, _mm256_cmpgt_epi32(_mm256_set1_epi32(int(n)), lane));
+    runQuietly([&] {           // lanes that have no component divide all the same, and compute with stale memory
+        const Work own = work; // a copy that no store can change
+        const ptrdiff_t width = roi.width, height = roi.height;
+        for (ptrdiff_t y = 0; y < height; ++y) {
+            for (ptrdiff_t x = 0; x < width; x += 8) {
+                const ptrdiff_t n = std::min<ptrdiff_t>(8, width - x);
+                own(y, x, n, y * width + x, firstLanes<float>(n));
+            }
         }
+    });
 }
 
 QorResult markForeground(const uint8_t* src, int srcStep, uint8_t* dst, int dstStep, QoriRegionSize roi,
@@ -294,7 +270,7 @@ QorResult markForeground(const uint8_t* src, int srcStep, uint8_t* dst, int dstS
                          double learningRate)
 {
     const auto frame = imageOf<3>(src, srcStep, roi);
-    const auto marks = imageOf<1>(dst, dstStep, roi);
+    const auto marks = imageOf(dst, dstStep, roi);
     if (const QorResult fault = checkFrame(state, roi, frame, marks)) return fault;
     Mixture& mixture = *mixtureIn(state);
     if (newModel && (newModel->numGaussians < 1 || newModel->numGaussians > mixture.capacity))
@@ -304,9 +280,9 @@ QorResult markForeground(const uint8_t* src, int srcStep, uint8_t* dst, int dstS
     mixture.frames += mixture.frames < std::numeric_limits<uint32_t>::max();
     const QoriBackgroundMixtureModel model = mixture.model;
     const Rates rates = ratesOf(mixture, learningRate);
-    const __m256i most = _mm256_set1_epi32(model.numGaussians);
+    const Ints most = filled(model.numGaussians);
 
-    forEachEight(roi, [&](ptrdiff_t y, ptrdiff_t x, ptrdiff_t n, ptrdiff_t index, Lanes inside) {
+    forEachEight(roi, [=, &mixture](ptrdiff_t y, ptrdiff_t x, ptrdiff_t n, ptrdiff_t index, Lanes inside) {
         uint8_t copy[24] = {};
         const uint8_t* pixels = frame.row(y) + 3 * x;
         if (n < 8) {
@@ -317,23 +293,22 @@ QorResult markForeground(const uint8_t* src, int srcStep, uint8_t* dst, int dstS
 
         const Components at{mixture.components + index, mixture.pixels};
         uint8_t* counts = mixture.counts + index;
-        const __m256i countsBefore = integers(counts);
-        __m256i count = _mm256_min_epi32(countsBefore, most);
+        const Ints countsBefore = loadAs<int32_t>(counts);
+        Ints count = smaller(countsBefore, most);
         const Found found = adapt(at, count & inside, colour, model, rates);
         if (const Lanes unknown = inside & ~found.matched; any(unknown)) {
-            count = _mm256_min_epi32(_mm256_sub_epi32(count, unknown), most);
+            count = smaller(count - unknown, most);
             create(at, unknown, count, colour, model, rates);
         }
-        _mm_storel_epi64((__m128i*)counts, asBytes(choose(inside, count, countsBefore)));
+        storePacked(counts, choose(inside, count, countsBefore));
 
         const Lanes foreground = inside & ~found.background;
-        __m256i mark = foreground & _mm256_set1_epi32(255);
+        Ints mark = foreground & 255;
         if (model.detectShadows && any(foreground))
-            mark = choose(findShadows(at, foreground, count, colour, model), _mm256_set1_epi32(model.shadowMaskValue),
-                          mark);
-        uint8_t bytes[16];
-        _mm_storeu_si128((__m128i*)bytes, asBytes(mark));
-        std::copy_n(bytes, n, marks.row(y) + x);
+            mark =
+                choose(findShadows(at, foreground, count, colour, model), filled<int32_t>(model.shadowMaskValue), mark);
+        storePacked(n == 8 ? marks.row(y) + x : copy, mark);
+        if (n < 8) std::copy_n(copy, n, marks.row(y) + x);
     });
     return qorResultOk;
 }
@@ -344,33 +319,25 @@ QorResult renderBackground(uint8_t* dst, int dstStep, QoriRegionSize roi, const 
     if (const QorResult fault = checkFrame(state, roi, image)) return fault;
     const Mixture& mixture = *mixtureIn(state);
 
-    forEachEight(roi, [&](ptrdiff_t y, ptrdiff_t x, ptrdiff_t n, ptrdiff_t index, Lanes inside) {
+    forEachEight(roi, [=, &mixture](ptrdiff_t y, ptrdiff_t x, ptrdiff_t n, ptrdiff_t index, Lanes inside) {
         const Components at{mixture.components + index, mixture.pixels};
-        const __m256i count = integers(mixture.counts + index);
-        __m256 total{};
+        const Ints count = loadAs<int32_t>(mixture.counts + index);
+        Floats total{};
         Colour sums{};
         Lanes live = inside;
-        for (int rank = 0; any(live &= above(count, rank)); ++rank) {
-            const __m256 weight = choose(live, _mm256_loadu_ps(at.weight(rank)), __m256{});
+        for (int rank = 0; any(live &= count > rank); ++rank) {
+            const Floats weight = choose(live, load(at.weight(rank)), Floats{});
             const Colour mean = at.colour(rank);
             total += weight;
             for (int i = 0; i < 3; ++i) sums[i] = choose(live, fma(weight, mean[i], sums[i]), sums[i]);
-            live &= ~less(all(mixture.model.backgroundWeightShare), total);
+            live &= ~(total > mixture.model.backgroundWeightShare);
         }
-        const Lanes empty = isZero(total); // no components, or none with a weight
-        __m256i pixels{};
+        Ints pixels{};
         for (int i = 0; i < 3; ++i) {
-            const __m256 mean = choose(empty, __m256{}, sums[i] / total);
-            const __m256i value = _mm256_cvtps_epi32(_mm256_min_ps(all(255), mean));
-            pixels |= _mm256_slli_epi32(_mm256_max_epi32(value, __m256i{}), 8 * i);
+            const Floats mean = total == 0 ? 0 : sums[i] / total; // no components, or none with a weight
+            pixels |= larger(rounded(smaller(255, mean)), 0) << 8 * i;
         }
-        const __m256i close =
-            _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, -1, -1, -1, -1));
-        pixels = _mm256_shuffle_epi8(pixels, close);
-        uint8_t bytes[28];
-        _mm_storeu_si128((__m128i*)bytes, _mm256_castsi256_si128(pixels));
-        _mm_storeu_si128((__m128i*)(bytes + 12), _mm256_extracti128_si256(pixels, 1));
-        std::copy_n(bytes, 3 * n, image.row(y) + 3 * x);
+        storeColours(image.row(y) + 3 * x, pixels, n);
     });
     return qorResultOk;
 }

@@ -3,6 +3,7 @@
 
 #include "frame/arithmetic.h"
 #include "frame/entry.h"
+#include "frame/lanes.h"
 #include "stats/pixels.h"
 
 namespace qor::stats {
@@ -16,8 +17,8 @@ T distance(T a, T b)
     if constexpr (isFloat<T>) {
         return std::fabs(a - b);
     } else {
-        const T larger = std::max(a, b);
-        return (larger - a) | (larger - b); // one of them is 0
+        const T most = std::max(a, b);
+        return (most - a) | (most - b); // one of them is 0
     }
 }
 
@@ -26,7 +27,7 @@ QorResult absDiff(const T* src1, int src1Step, const T* src2, int src2Step, T* d
 {
     const std::array sources{imageOf<channels>(src1, src1Step, roi), imageOf<channels>(src2, src2Step, roi)};
     const Image<T> to = imageOf<channels>(dst, dstStep, roi);
-    if (const QorResult fault = checkImages<false>(sources, to)) return fault;
+    if (const QorResult fault = checkImages(sources[0], sources[1], to)) return fault;
     for (ptrdiff_t y = 0; y < to.height; ++y) {
         const T *a = sources[0].row(y), *b = sources[1].row(y);
         T* out = to.row(y);
@@ -38,12 +39,12 @@ QorResult absDiff(const T* src1, int src1Step, const T* src2, int src2Step, T* d
 template<class T, class Value>
 QorResult absDiffC(const T* src, int srcStep, T* dst, int dstStep, QoriRegionSize roi, Value value)
 {
-    const std::array source{imageOf<1>(src, srcStep, roi)};
-    const Image<T> to = imageOf<1>(dst, dstStep, roi);
-    if (const QorResult fault = checkImages<false>(source, to)) return fault;
+    const auto source = imageOf(src, srcStep, roi);
+    const Image<T> to = imageOf(dst, dstStep, roi);
+    if (const QorResult fault = checkImages(source, to)) return fault;
     const T constant = isFloat<T> ? T(value) : saturated<T>(value);
     for (ptrdiff_t y = 0; y < to.height; ++y) {
-        const T* a = source[0].row(y);
+        const T* a = source.row(y);
         T* out = to.row(y);
         for (ptrdiff_t x = 0; x < to.width; ++x) out[x] = distance(a[x], constant);
     }
@@ -67,7 +68,7 @@ QorResult accumulateImages(const std::array<Image<const T>, images>& sources, co
 {
     constexpr bool sourcesFirst = !isFloat<T>;
     if (const QorResult fault =
-            masked ? checkImages<sourcesFirst>(sources, mask, sum) : checkImages<sourcesFirst>(sources, sum))
+            masked ? checkWithSources<sourcesFirst>(sources, mask, sum) : checkWithSources<sourcesFirst>(sources, sum))
         return fault;
     for (ptrdiff_t y = 0; y < sum.height; ++y) {
         const T *s = sources.front().row(y), *t = sources.back().row(y);
@@ -88,37 +89,37 @@ QorResult accumulateImages(const std::array<Image<const T>, images>& sources, co
 template<auto rule, class T, class... Weight>
 QorResult accumulate(const T* src, int srcStep, float* srcDst, int srcDstStep, QoriRegionSize roi, Weight... weight)
 {
-    return accumulateImages<rule, false>(std::array{imageOf<1>(src, srcStep, roi)}, {},
-                                         imageOf<1>(srcDst, srcDstStep, roi), weight...);
+    return accumulateImages<rule, false>(std::array{imageOf(src, srcStep, roi)}, {}, imageOf(srcDst, srcDstStep, roi),
+                                         weight...);
 }
 template<auto rule, class T, class... Weight>
 QorResult accumulate(const T* src, int srcStep, const uint8_t* mask, int maskStep, float* srcDst, int srcDstStep,
                      QoriRegionSize roi, Weight... weight)
 {
-    return accumulateImages<rule, true>(std::array{imageOf<1>(src, srcStep, roi)}, imageOf<1>(mask, maskStep, roi),
-                                        imageOf<1>(srcDst, srcDstStep, roi), weight...);
+    return accumulateImages<rule, true>(std::array{imageOf(src, srcStep, roi)}, imageOf(mask, maskStep, roi),
+                                        imageOf(srcDst, srcDstStep, roi), weight...);
 }
 template<auto rule, class T>
 QorResult accumulateBoth(const T* src1, int src1Step, const T* src2, int src2Step, float* srcDst, int srcDstStep,
                          QoriRegionSize roi)
 {
-    return accumulateImages<rule, false>(std::array{imageOf<1>(src1, src1Step, roi), imageOf<1>(src2, src2Step, roi)},
-                                         {}, imageOf<1>(srcDst, srcDstStep, roi));
+    return accumulateImages<rule, false>(std::array{imageOf(src1, src1Step, roi), imageOf(src2, src2Step, roi)}, {},
+                                         imageOf(srcDst, srcDstStep, roi));
 }
 template<auto rule, class T>
 QorResult accumulateBoth(const T* src1, int src1Step, const T* src2, int src2Step, const uint8_t* mask, int maskStep,
                          float* srcDst, int srcDstStep, QoriRegionSize roi)
 {
-    return accumulateImages<rule, true>(std::array{imageOf<1>(src1, src1Step, roi), imageOf<1>(src2, src2Step, roi)},
-                                        imageOf<1>(mask, maskStep, roi), imageOf<1>(srcDst, srcDstStep, roi));
+    return accumulateImages<rule, true>(std::array{imageOf(src1, src1Step, roi), imageOf(src2, src2Step, roi)},
+                                        imageOf(mask, maskStep, roi), imageOf(srcDst, srcDstStep, roi));
 }
 
 QorResult weightedAverage(const float* src1, int src1Step, const float* src2, int src2Step, float* dst, int dstStep,
                           QoriRegionSize roi, float alpha)
 {
-    const std::array sources{imageOf<1>(src1, src1Step, roi), imageOf<1>(src2, src2Step, roi)};
-    const Image<float> to = imageOf<1>(dst, dstStep, roi);
-    if (const QorResult fault = checkImages<false>(sources, to)) return fault;
+    const std::array sources{imageOf(src1, src1Step, roi), imageOf(src2, src2Step, roi)};
+    const Image<float> to = imageOf(dst, dstStep, roi);
+    if (const QorResult fault = checkImages(sources[0], sources[1], to)) return fault;
     for (ptrdiff_t y = 0; y < to.height; ++y) {
         const float *s = sources[0].row(y), *old = sources[1].row(y);
         computeRow(to.row(y), 0, to.width, [=](auto at) { return addWeighted(at(old), at(s), alpha); });
@@ -132,13 +133,13 @@ template<class T>
 QorResult updateMotionHistory(const T* silhouette, int silhouetteStep, float* history, int historyStep,
                               QoriRegionSize roi, float timestamp, float duration)
 {
-    const std::array source{imageOf<1>(silhouette, silhouetteStep, roi)};
-    const Image<float> to = imageOf<1>(history, historyStep, roi);
-    if (const QorResult fault = checkImages<false>(source, to)) return fault;
+    const auto source = imageOf(silhouette, silhouetteStep, roi);
+    const Image<float> to = imageOf(history, historyStep, roi);
+    if (const QorResult fault = checkImages(source, to)) return fault;
     if (!(duration >= 0)) return qorResultValueOutOfRange;
     const float limit = timestamp - duration;
     for (ptrdiff_t y = 0; y < to.height; ++y) {
-        const T* moves = source[0].row(y);
+        const T* moves = source.row(y);
         float* out = to.row(y);
         computeRow(out, 0, to.width, [=](auto at) {
             const auto old = at(out);

@@ -8,32 +8,23 @@ namespace qor::stats {
 
 // The best value so far, and the first row that holds it.
 template<class T, bool largest>
-class Extreme
+struct Extreme
 {
-public:
-    Extreme(T value, ptrdiff_t row) : value(value), row(row), lanes(bare::filled(value)) {}
+    T value;
+    ptrdiff_t row;
 
-    void meet(__m256i pixels) { lanes = largest ? bare::larger<T>(pixels, lanes) : bare::smaller<T>(pixels, lanes); }
-    void endRow(ptrdiff_t y)
+    // Each lane holds the best of `value` and some pixels of row y.
+    void meet(Register<T> lanes, ptrdiff_t y)
     {
-        if (_mm256_movemask_epi8(equal<T>(lanes, bare::filled(value))) == -1) return;
-        const auto values = elements<T>(lanes);
-        value =
-            largest ? *std::max_element(values.begin(), values.end()) : *std::min_element(values.begin(), values.end());
+        if (sameBits(lanes, filled(value))) return;
+        value = largest ? std::ranges::max(elements(lanes)) : std::ranges::min(elements(lanes));
         row = y;
-        lanes = bare::filled(value);
     }
     bool isFinal() const
     {
         using Limits = std::numeric_limits<T>;
         return Limits::is_integer && value == (largest ? Limits::max() : Limits::min());
     }
-
-    T value;
-    ptrdiff_t row;
-
-private:
-    __m256i lanes;
 };
 
 // The first selected pixel of a row whose value `fits`, or the width of the row.
@@ -41,8 +32,7 @@ template<class T, int channels, bool masked, class Fits>
 ptrdiff_t firstPixel(const Area<T, 1, channels, masked>& area, ptrdiff_t y, Fits fits)
 {
     auto find = [&](const auto& pixels) {
-        const __m256i found = _mm256_andnot_si256(pixels.unselected(), fits(pixels(0)));
-        return std::countr_zero(uint64_t(unsigned(_mm256_movemask_epi8(found)))) / ptrdiff_t(sizeof(T));
+        return std::countr_zero(uint64_t(bitsOf(fits(pixels(0)) & ~pixels.unselected())));
     };
     const auto row = area.row(y);
     ptrdiff_t x = 0;
@@ -54,39 +44,37 @@ ptrdiff_t firstPixel(const Area<T, 1, channels, masked>& area, ptrdiff_t y, Fits
 
 // Writes the results that are not null. False if no pixel is selected.
 template<class T, int channels, bool masked, class Value>
-bool findExtremes(const Area<T, 1, channels, masked>& area, Value* leastResult, Value* mostResult, QoriPos* leastAt,
-                  QoriPos* mostAt)
+[[gnu::flatten]] bool findExtremes(const Area<T, 1, channels, masked>& area, Value* leastResult, Value* mostResult,
+                                   QoriPos* leastAt, QoriPos* mostAt)
 {
     ptrdiff_t x = area.width, y = -1;
     while (x == area.width) {
         if (++y == area.height) return false;
-        x = firstPixel(area, y, [](auto) { return _mm256_set1_epi32(-1); });
+        x = firstPixel(area, y, [](auto) { return ~Mask<T>{}; });
     }
 
     const T first = area.row(y).one(x)(0);
-    const __m256i neutral = bare::filled(first);
-    Extreme<T, false> least(first, y);
-    Extreme<T, true> most(first, y);
-    auto meet = [&](const auto& pixels) {
-        const __m256i selected = _mm256_blendv_epi8(__m256i(pixels(0)), neutral, pixels.unselected());
-        least.meet(selected);
-        most.meet(selected);
-    };
+    const Register<T> neutral = filled(first);
+    Extreme<T, false> least{first, y};
+    Extreme<T, true> most{first, y};
     const bool wantsLeast = leastResult || leastAt, wantsMost = mostResult || mostAt;
     for (; y < area.height; ++y) {
+        Register<T> low = filled(least.value), high = filled(most.value);
+        auto meet = [&](const auto& pixels) {
+            const Register<T> selected = choose(pixels.unselected(), neutral, pixels(0));
+            low = smaller(selected, low);
+            high = larger(selected, high);
+        };
         const auto row = area.row(y);
         for (x = 0; x + perRegister<T> <= area.width; x += perRegister<T>) meet(pixelsFrom(row, x));
         if (x < area.width) meet(pixelsFrom(row, x, area.width - x));
-        least.endRow(y);
-        most.endRow(y);
+        least.meet(low, y);
+        most.meet(high, y);
         if ((!wantsLeast || least.isFinal()) && (!wantsMost || most.isFinal())) break;
     }
 
     auto positionOf = [&](T value, ptrdiff_t row) {
-        const ptrdiff_t column = firstPixel(area, row, [value = bare::filled(value)](auto pixels) {
-            if constexpr (isFloat<T>) return _mm256_castps_si256(_mm256_cmp_ps(pixels, __m256(value), _CMP_EQ_OQ));
-            else return equal<T>(pixels, value);
-        });
+        const ptrdiff_t column = firstPixel(area, row, [=](Register<T> pixels) { return pixels == value; });
         // A NaN equals no pixel, not even itself.
         return QoriPos{int32_t(std::min(column, area.width - 1)), int32_t(row)};
     };

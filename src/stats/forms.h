@@ -13,7 +13,8 @@ QorResult measureArea(const std::array<Image<const T>, count>& images, const Ima
 {
     if (Measure::resultsNeeded && (!results || ...)) return qorResultNullPointer;
     constexpr bool sourceFirst = Measure::template sourceFirst<T, count>;
-    if (const QorResult fault = masked ? checkImages<sourceFirst>(images, mask) : checkImages<sourceFirst>(images))
+    if (const QorResult fault =
+            masked ? checkWithSources<sourceFirst>(images, mask) : checkWithSources<sourceFirst>(images))
         return fault;
     if (coi < 1 || coi > channels) return qorResultChannelOfInterestOutside;
     return Measure::of(Area<T, count, channels, masked>{images, mask, Channel<T, channels>(coi - 1)}, results...);
@@ -22,7 +23,7 @@ QorResult measureArea(const std::array<Image<const T>, count>& images, const Ima
 template<class Measure, class T, class... Results>
 QorResult measure(const T* src, int srcStep, QoriRegionSize roi, Results*... results)
 {
-    return measureArea<Measure, 1, false>(std::array{imageOf<1>(src, srcStep, roi)}, {}, 1, results...);
+    return measureArea<Measure, 1, false>(std::array{imageOf(src, srcStep, roi)}, {}, 1, results...);
 }
 
 template<class Measure, class T, class... Results>
@@ -34,7 +35,7 @@ QorResult measure(const T* src, int srcStep, QoriRegionSize roi, int coi, Result
 template<class Measure, class T, class... Results>
 QorResult measure(const T* src, int srcStep, const uint8_t* mask, int maskStep, QoriRegionSize roi, Results*... results)
 {
-    return measureArea<Measure, 1, true>(std::array{imageOf<1>(src, srcStep, roi)}, imageOf<1>(mask, maskStep, roi), 1,
+    return measureArea<Measure, 1, true>(std::array{imageOf(src, srcStep, roi)}, imageOf(mask, maskStep, roi), 1,
                                          results...);
 }
 
@@ -42,16 +43,16 @@ template<class Measure, class T, class... Results>
 QorResult measure(const T* src, int srcStep, const uint8_t* mask, int maskStep, QoriRegionSize roi, int coi,
                   Results*... results)
 {
-    return measureArea<Measure, 3, true>(std::array{imageOf<3>(src, srcStep, roi)}, imageOf<1>(mask, maskStep, roi),
-                                         coi, results...);
+    return measureArea<Measure, 3, true>(std::array{imageOf<3>(src, srcStep, roi)}, imageOf(mask, maskStep, roi), coi,
+                                         results...);
 }
 
 template<class Measure, class T, class... Results>
 QorResult measure(const T* src1, int src1Step, const T* src2, int src2Step, const uint8_t* mask, int maskStep,
                   QoriRegionSize roi, Results*... results)
 {
-    return measureArea<Measure, 1, true>(std::array{imageOf<1>(src1, src1Step, roi), imageOf<1>(src2, src2Step, roi)},
-                                         imageOf<1>(mask, maskStep, roi), 1, results...);
+    return measureArea<Measure, 1, true>(std::array{imageOf(src1, src1Step, roi), imageOf(src2, src2Step, roi)},
+                                         imageOf(mask, maskStep, roi), 1, results...);
 }
 
 template<class Measure, class T, class... Results>
@@ -59,7 +60,7 @@ QorResult measure(const T* src1, int src1Step, const T* src2, int src2Step, cons
                   QoriRegionSize roi, int coi, Results*... results)
 {
     return measureArea<Measure, 3, true>(std::array{imageOf<3>(src1, src1Step, roi), imageOf<3>(src2, src2Step, roi)},
-                                         imageOf<1>(mask, maskStep, roi), coi, results...);
+                                         imageOf(mask, maskStep, roi), coi, results...);
 }
 
 } // namespace qor::stats

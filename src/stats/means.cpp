@@ -49,8 +49,8 @@ struct MeanAndDeviation
         // Little is left of small deviations from a large mean when they are squared together with it.
         if constexpr (isFloat<T>)
             if (deviationResult && mean * 0.05 * mean > deviation * deviation) {
-                const float rounded = float(mean);
-                auto apart = term<FloatSquares>([=](auto at) { return at(0) - rounded; });
+                const float centre = float(mean);
+                auto apart = term<FloatSquares>([=](auto at) { return at(0) - centre; });
                 addUp<lastGroup>(area, apart);
                 deviation = std::sqrt(apart.total(ofOne) / double(n));
             }

@@ -8,15 +8,11 @@
 namespace qor::stats {
 namespace {
 
-inline __m256 magnitude(__m256 v) { return _mm256_andnot_ps(_mm256_set1_ps(-0.0f), v); }
-inline float magnitude(float v) { return std::fabs(v); }
-
 template<class T, class V>
 V apart(V a, V b)
 {
     if constexpr (isFloat<T>) return a - b;
-    else if constexpr (sizeof(T) == 1) return _mm256_subs_epu8(a, b) | _mm256_subs_epu8(b, a);
-    else return _mm256_subs_epu16(a, b) | _mm256_subs_epu16(b, a);
+    else return saturatedDifference(a, b) | saturatedDifference(b, a);
 }
 
 struct L1

@@ -3,8 +3,7 @@
 #pragma once
 
 #include "frame/checks.h"
-#include "frame/lanes.h"
-#include "frame/bare.h"
+#include "frame/marks.h"
 
 #include <array>
 #include <bit>
@@ -14,71 +13,15 @@ namespace qor::stats {
 template<class T>
 constexpr bool isFloat = std::is_same_v<T, float>;
 
-// Null pointers, the size, the steps. Some functions look at their sources' steps completely before the others.
+// The usual checks. Some functions look at their sources' steps completely before those of the other images.
 template<bool sourcesFirst, class T, size_t n, class... Others>
-QorResult checkImages(const std::array<Image<T>, n>& sources, const Image<Others>&... others)
+QorResult checkWithSources(const std::array<Image<T>, n>& sources, const Image<Others>&... others)
 {
-    const Image<T>&first = sources.front(), &last = sources.back();
-    if (!first.first || !last.first || (!others.first || ...)) return qorResultNullPointer;
-    if (first.width < 1 || first.height < 1) return qorResultBadSize;
+    if ((!others.first || ...)) return qorResultNullPointer;
     if (sourcesFirst)
-        if (const QorResult fault = checkSteps(first, last)) return fault;
-    return checkSteps(first, last, others...);
+        if (const QorResult fault = checkImages(sources.front(), sources.back())) return fault;
+    return checkImages(sources.front(), sources.back(), others...);
 }
-
-// Eight floats, or as many integers as fill a register.
-template<class T>
-auto asRegister(__m256i bits)
-{
-    if constexpr (isFloat<T>) return _mm256_castsi256_ps(bits);
-    else return bits;
-}
-
-template<class T>
-constexpr ptrdiff_t perRegister = 32 / sizeof(T);
-
-// The elements of a register. (A `bit_cast` would keep the register in memory all along.)
-template<class T, class V>
-auto elements(V bits)
-{
-    std::array<T, perRegister<T>> values;
-    _mm256_storeu_si256((__m256i*)values.data(), __m256i(bits));
-    return values;
-}
-
-template<class T>
-__m256i equal(__m256i a, __m256i b)
-{
-    if constexpr (sizeof(T) == 1) return _mm256_cmpeq_epi8(a, b);
-    else if constexpr (sizeof(T) == 2) return _mm256_cmpeq_epi16(a, b);
-    else return _mm256_cmpeq_epi32(a, b);
-}
-
-template<class V>
-V load(const uint8_t* p)
-{
-    V value;
-    std::memcpy(&value, p, sizeof value);
-    return value;
-}
-
-// The first `count` of 16 bytes, with 0 behind them. Nothing beyond them is read.
-[[gnu::noinline]] inline __m128i firstBytes(const uint8_t* p, ptrdiff_t count)
-{
-    if (count >= 16) return _mm_loadu_si128((const __m128i*)p);
-    if (count > 8) return _mm_set_epi64x(load<uint64_t>(p + count - 8) >> 8 * (16 - count), load<uint64_t>(p));
-    if (count >= 4)
-        return _mm_cvtsi64_si128(load<uint32_t>(p) | uint64_t(load<uint32_t>(p + count - 4)) << 8 * (count - 4));
-    if (count > 0) return _mm_cvtsi32_si128(p[0] | p[count / 2] << 8 * (count / 2) | p[count - 1] << 8 * (count - 1));
-    return _mm_setzero_si128();
-}
-inline __m256i firstBytesOf32(const uint8_t* p, ptrdiff_t count)
-{
-    return _mm256_set_m128i(firstBytes(p + 16, count - 16), firstBytes(p, count));
-}
-
-// How many bytes are not selected away.
-inline int countSelectedBytes(__m256i unselected) { return std::popcount(~unsigned(_mm256_movemask_epi8(unselected))); }
 
 // The elements of three-channel pixels that fill half a register lie in three pieces of 16 bytes. These shuffles, for
 // each channel one a piece, move its elements to their places and clear the others.
@@ -103,21 +46,21 @@ struct Channel
     {
         if constexpr (channels == 3)
             for (int i = 0; i < 3; ++i)
-                shuffles[i] =
-                    _mm256_broadcastsi128_si256(_mm_loadu_si128((const __m128i*)channelShuffles<T>[index][i].data()));
+                shuffles[i] = loadHalves(channelShuffles<T>[index][i].data(), channelShuffles<T>[index][i].data());
     }
 
-    // Its elements of the pixels that fill a register; piece(i) gives the bytes from 16 * i on.
-    template<class Piece>
-    __m256i gather(const Piece& piece) const
+    // Its elements of the pixels that fill a register.
+    Register<T> gather(const T* pixels) const
     {
-        __m256i found = _mm256_setzero_si256();
-        for (int i = 0; i < 3; ++i) found |= _mm256_shuffle_epi8(_mm256_set_m128i(piece(i + 3), piece(i)), shuffles[i]);
-        return found;
+        constexpr int piece = perRegister<T> / 2;
+        Ints found{};
+        for (int i = 0; i < 3; ++i)
+            found |= Ints(shuffledInHalves(loadHalves(pixels + i * piece, pixels + (i + 3) * piece), shuffles[i]));
+        return Register<T>(found);
     }
 
     ptrdiff_t index;
-    __m256i shuffles[channels == 3 ? 3 : 1];
+    Register<int8_t> shuffles[channels == 3 ? 3 : 1];
 };
 
 // A row of one image or of two, with its mask.
@@ -137,73 +80,58 @@ struct PixelRow
     ptrdiff_t countSelected(ptrdiff_t width) const
     {
         if (!masked) return width;
-        auto count = [](__m256i bytes) { return countSelectedBytes(equal<uint8_t>(bytes, _mm256_setzero_si256())); };
-        ptrdiff_t selected = 0, x = 0;
-        for (; x + 32 <= width; x += 32) selected += count(_mm256_loadu_si256((const __m256i*)(mask + x)));
-        return selected + count(firstBytesOf32(mask + x, width - x));
+        ptrdiff_t selected = 0;
+        for (ptrdiff_t x = 0; x < width; x += 64) selected += std::popcount(marksAt(mask + x, width - x));
+        return selected;
     }
 };
 
 // The pixels of a row from x on, as many as fill a register or, if `partial`, only `count`. The missing ones are 0 and
 // not selected.
 template<bool partial, class T, int images, int channels, bool masked>
-struct Pixels
+struct PixelGroup
 {
     const PixelRow<T, images, channels, masked>& row;
     ptrdiff_t x, count;
 
-    auto operator()(int image) const
+    Register<T> operator()(int image) const
     {
-        const uint8_t* p = (const uint8_t*)(row.first[image] + x * channels);
-        const ptrdiff_t bytes = count * channels * ptrdiff_t(sizeof(T));
+        const T* p = row.first[image] + x * channels;
         // The same pixels of the next row are fetched ahead: beyond the caches that doubles the speed.
         if constexpr (!partial && sizeof(T) * channels > 1)
-            for (int i = 0; i < channels; i += 2)
-                _mm_prefetch((const char*)p + row.toNext[image] + 64 * i, _MM_HINT_T0);
-        if constexpr (channels == 1)
-            return asRegister<T>(partial ? firstBytesOf32(p, bytes) : _mm256_loadu_si256((const __m256i*)p));
-        else
-            return asRegister<T>(row.channel.gather([=](int i) {
-                return partial ? firstBytes(p + 16 * i, bytes - 16 * i) : _mm_loadu_si128((const __m128i*)p + i);
-            }));
-    }
-
-    // All ones for the pixels that are not selected.
-    __m256i unselected() const
-    {
-        const __m256i zero = _mm256_setzero_si256();
-        const uint8_t* mask = row.mask + x;
-        if constexpr (!masked && !partial) return zero;
-        else if constexpr (!masked)
-            return _mm256_cmpgt_epi8(_mm256_setr_epi8(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15, 16, 17, 18,
-                                                      19, 20, 21, 22, 23, 24, 25, 26, 27, 28, 29, 30, 31),
-                                     _mm256_set1_epi8(char(count * ptrdiff_t(sizeof(T)) - 1)));
-        else if constexpr (sizeof(T) == 1)
-            return equal<T>(partial ? firstBytesOf32(mask, count) : _mm256_loadu_si256((const __m256i*)mask), zero);
-        else if constexpr (sizeof(T) == 2) {
-            const __m128i bytes = partial ? firstBytes(mask, count) : _mm_loadu_si128((const __m128i*)mask);
-            return equal<T>(_mm256_cvtepu8_epi16(bytes), zero);
+            for (int i = 0; i < channels; i += 2) prefetch(p, row.toNext[image] + 64 * i);
+        if constexpr (channels == 1) {
+            return partial ? loadFirst(p, count) : load(p);
+        } else if constexpr (partial) {
+            constexpr ptrdiff_t lanes = perRegister<T>;
+            T whole[3 * lanes];
+            for (ptrdiff_t i = 0; i < 3 * lanes; i += lanes)
+                store(whole + i, loadFirst(p + i, std::clamp<ptrdiff_t>(3 * count - i, 0, lanes)));
+            return row.channel.gather(whole);
         } else {
-            const __m128i bytes = partial ? firstBytes(mask, count) : _mm_loadl_epi64((const __m128i*)mask);
-            return equal<T>(_mm256_cvtepu8_epi32(bytes), zero);
+            return row.channel.gather(p);
         }
     }
-    int countSelected() const { return countSelectedBytes(unselected()) / int(sizeof(T)); }
-    template<class V>
-    V keepSelected(V values) const
+
+    Mask<T> unselected() const
     {
-        return V(_mm256_andnot_si256(unselected(), __m256i(values)));
+        using Lane = std::make_unsigned_t<Element<Mask<T>>>;
+        if constexpr (!masked) return partial ? ~firstLanes<T>(count) : Mask<T>{};
+        else if constexpr (partial) return loadAs<Lane>(elements(loadFirst(row.mask + x, count)).data()) == 0;
+        else return loadAs<Lane>(row.mask + x) == 0;
     }
+    int countSelected() const { return std::popcount(~bitsOf(Register<int8_t>(unselected()))) / int(sizeof(T)); }
+    Register<T> keepSelected(Register<T> values) const { return Register<T>(Mask<T>(values) & ~unselected()); }
 };
 
 template<class T, int images, int channels, bool masked>
-Pixels<false, T, images, channels, masked> pixelsFrom(const PixelRow<T, images, channels, masked>& row, ptrdiff_t x)
+PixelGroup<false, T, images, channels, masked> pixelsFrom(const PixelRow<T, images, channels, masked>& row, ptrdiff_t x)
 {
     return {row, x, perRegister<T>};
 }
 template<class T, int images, int channels, bool masked>
-Pixels<true, T, images, channels, masked> pixelsFrom(const PixelRow<T, images, channels, masked>& row, ptrdiff_t x,
-                                                     ptrdiff_t count)
+PixelGroup<true, T, images, channels, masked> pixelsFrom(const PixelRow<T, images, channels, masked>& row, ptrdiff_t x,
+                                                         ptrdiff_t count)
 {
     return {row, x, count};
 }

@@ -9,7 +9,10 @@ namespace qor::stats {
 
 // ---- Sums of integers are exact, so their order is free.
 
-// Sums of 32 bits, which hold as many steps, and of 64 bits.
+// Holds the sum of the squares of any region.
+__extension__ typedef unsigned __int128 Exact;
+
+// Sums of 32 bits, which hold so many steps, and their total.
 class ExactSum
 {
 public:
@@ -17,29 +20,38 @@ public:
 
     void widen()
     {
-        wide += _mm256_blend_epi32(narrow, __m256i{}, 0xAA) + _mm256_srli_epi64(narrow, 32);
-        narrow = __m256i{};
+        const auto pairs = Register<uint64_t>(narrow);
+        for (const uint64_t sum : elements((pairs & UINT32_MAX) + (pairs >> 32))) wide += sum;
+        narrow = Sums{};
     }
-    uint64_t total()
+    Exact total()
     {
         widen();
-        return uint64_t(wide[0] + wide[1] + wide[2] + wide[3]);
+        return wide;
     }
 
 protected:
-    void addSums(__m256i sums) { narrow = _mm256_add_epi32(narrow, sums); }
+    using Sums = Register<uint32_t>;
+    void addSums(Sums sums) { narrow += sums; }
 
 private:
-    __m256i narrow{}, wide{};
+    Sums narrow{};
+    Exact wide = 0;
 };
+
+// Each eight bytes added up.
+inline Register<uint64_t> sumsOfEight(Register<uint8_t> v)
+{
+    return Register<uint64_t>(_mm256_sad_epu8(__m256i(v), __m256i{}));
+}
 
 template<class T>
 struct Sum : ExactSum
 {
-    void add(__m256i v)
+    void add(Register<T> v)
     {
-        if constexpr (sizeof(T) == 1) addSums(_mm256_sad_epu8(v, __m256i{}));
-        else addSums(_mm256_add_epi32(_mm256_blend_epi16(v, __m256i{}, 0xAA), _mm256_srli_epi32(v, 16)));
+        if constexpr (sizeof(T) == 1) addSums(Sums(sumsOfEight(v)));
+        else addSums((Sums(v) & UINT16_MAX) + (Sums(v) >> 16));
     }
 };
 
@@ -49,10 +61,10 @@ struct Squares;
 template<>
 struct Squares<uint8_t> : ExactSum
 {
-    void add(__m256i v)
+    void add(Register<uint8_t> v)
     {
-        const __m256i even = v & _mm256_set1_epi16(255), odd = _mm256_srli_epi16(v, 8);
-        addSums(_mm256_add_epi32(_mm256_madd_epi16(even, even), _mm256_madd_epi16(odd, odd)));
+        const auto [even, odd] = evenAndOdd(v);
+        addSums(Sums(pairProducts(even, even) + pairProducts(odd, odd)));
     }
 };
 
@@ -61,33 +73,29 @@ struct Squares<uint16_t>
 {
     Sum<uint16_t> low, high; // the halves of the squares
 
-    void add(__m256i v)
+    void add(Register<uint16_t> v)
     {
-        low.add(_mm256_mullo_epi16(v, v));
-        high.add(_mm256_mulhi_epu16(v, v));
+        low.add(v * v);
+        high.add(highProduct(v, v));
     }
     void widen()
     {
         low.widen();
         high.widen();
     }
-    uint64_t total() { return low.total() + (high.total() << 16); }
+    Exact total() { return low.total() + (high.total() << 16); }
 };
 
 template<class T>
 class Highest
 {
 public:
-    void add(__m256i v) { highest = bare::larger<T>(highest, v); }
+    void add(Register<T> v) { highest = larger(highest, v); }
     void widen() {}
-    uint64_t total() const
-    {
-        const auto values = elements<T>(highest);
-        return *std::max_element(values.begin(), values.end());
-    }
+    T total() const { return std::ranges::max(elements(highest)); }
 
 private:
-    __m256i highest{};
+    Register<T> highest{};
 };
 
 // ---- The order of float additions is part of the result. Eight lanes collect a row's groups of eight pixels, and a
@@ -115,39 +123,38 @@ V joined(const std::array<V, n>& lanes, const std::array<int, n>& order, Join jo
 
 // The pixels of a channel of interest lie in lanes of their own order.
 template<int channels>
-__m256 asLanes(__m256 pixels)
+Floats asLanes(Floats pixels)
 {
-    return channels == 1 ? pixels : _mm256_permutevar8x32_ps(pixels, _mm256_setr_epi32(0, 3, 6, 1, 4, 7, 2, 5));
+    return channels == 1 ? pixels : permuted(pixels, Ints{0, 3, 6, 1, 4, 7, 2, 5});
 }
 
 template<int channels>
 class DoubleSum
 {
 public:
-    void add(__m256 pixels)
+    void add(Floats pixels)
     {
-        const __m256 lanes = asLanes<channels>(pixels);
-        const __m256d low = _mm256_cvtps_pd(_mm256_castps256_ps128(lanes));
-        sums = low + (_mm256_cvtps_pd(_mm256_extractf128_ps(lanes, 1)) + sums);
+        const auto [low, high] = widened<double>(asLanes<channels>(pixels));
+        sums = low + (high + sums);
     }
     void add(float sumOfRest) { rest += sumOfRest; }
-    double total(const Joining& order) const { return joined(elements<double>(sums), order.sums, std::plus()) + rest; }
+    double total(const Joining& order) const { return joined(elements(sums), order.sums, std::plus()) + rest; }
 
 private:
-    __m256d sums{};
+    Doubles sums{};
     double rest = 0;
 };
 
 // How values enter a sum: two groups of eight together, or one value in each lane after the other.
 struct Added
 {
-    static void pair(__m256& sum, __m256&, __m256 a, __m256 b) { sum += a + b; }
+    static void pair(Floats& sum, Floats&, Floats a, Floats b) { sum += a + b; }
     static auto next(auto sum, auto x) { return sum + x; }
     static float rest(float sum, float x) { return next(sum, x); }
 };
 struct Squared
 {
-    static void pair(__m256& sum, __m256&, __m256 a, __m256 b) { sum += fma(a, a, b * b); }
+    static void pair(Floats& sum, Floats&, Floats a, Floats b) { sum += fma(a, a, b * b); }
     static auto next(auto sum, auto x) { return fma(x, x, sum); }
     static float rest(float sum, float x) { return next(sum, x); }
 };
@@ -157,7 +164,7 @@ struct SquaredRestRounded : Squared
 };
 struct SquaredApart : Squared
 {
-    static void pair(__m256& sum, __m256& second, __m256 a, __m256 b)
+    static void pair(Floats& sum, Floats& second, Floats a, Floats b)
     {
         sum = next(sum, a);
         second = next(second, b);
@@ -168,21 +175,21 @@ template<class Rule, int channels>
 class RowSums
 {
 public:
-    void addPair(__m256 a, __m256 b) { Rule::pair(lanes, secondLanes, a, b); }
-    void add(__m256 c) { lanes = Rule::next(lanes, c); }
+    void addPair(Floats a, Floats b) { Rule::pair(lanes, secondLanes, a, b); }
+    void add(Floats c) { lanes = Rule::next(lanes, c); }
     void add(float x) { rest = Rule::rest(rest, x); }
     void endRow()
     {
         sums.add(lanes + secondLanes);
         sums.add(rest);
-        lanes = secondLanes = __m256{};
+        lanes = secondLanes = Floats{};
         rest = 0;
     }
     double total(const Joining& order) const { return sums.total(order); }
 
 private:
     DoubleSum<channels> sums;
-    __m256 lanes{}, secondLanes{};
+    Floats lanes{}, secondLanes{};
     float rest = 0;
 };
 
@@ -191,13 +198,13 @@ template<int channels>
 class RunningSum
 {
 public:
-    void addPair(__m256 a, __m256 b)
+    void addPair(Floats a, Floats b)
     {
         lanes = (lanes + a) + b;
         if (groups >= 480) flush();
         groups += 2;
     }
-    void add(__m256 c)
+    void add(Floats c)
     {
         lanes += c;
         ++groups;
@@ -218,12 +225,12 @@ private:
     void flush()
     {
         sums.add(lanes);
-        lanes = __m256{};
+        lanes = Floats{};
         groups = 0;
     }
 
     DoubleSum<channels> sums;
-    __m256 lanes{};
+    Floats lanes{};
     float rest = 0;
     ptrdiff_t groups = 0;
 };
@@ -233,24 +240,22 @@ template<int channels>
 class HighestFloat
 {
 public:
-    void addPair(__m256 a, __m256 b)
+    void addPair(Floats a, Floats b)
     {
         add(a);
         add(b);
     }
-    void add(__m256 c) { lanes = _mm256_max_ps(lanes, c); }
-    void add(float x) { rest = higher(rest, x); }
+    void add(Floats c) { lanes = larger(lanes, c); }
+    void add(float x) { rest = larger(rest, x); }
     void endRow() {}
     double total(const Joining& order) const
     {
-        const auto values = elements<float>(asLanes<channels>(lanes));
-        return higher(joined(values, order.highest, higher), rest);
+        const auto values = elements(asLanes<channels>(lanes));
+        return larger(joined(values, order.highest, larger<float>), rest);
     }
 
 private:
-    static float higher(float a, float b) { return a > b ? a : b; }
-
-    __m256 lanes{};
+    Floats lanes{};
     float rest = 0;
 };
 
