@@ -9,6 +9,7 @@
 #include <array>
 
 using namespace kit;
+using namespace qor::filters::fixed;
 
 template<class From, class To>
 struct Filter
@@ -104,6 +105,8 @@ TEST(Fixed, AppliesItsKernels)
          {5, {2, 4, 4, 4, 2, 4, 0, -8, 0, 4, 4, -8, -24, -8, 4, 4, 0, -8, 0, 4, 2, 4, 4, 4, 2}},
          {5, {-1, -2, 0, 2, 1, -2, -4, 0, 4, 2, 0, 0, 0, 0, 0, 2, 4, 0, -4, -2, 1, 2, 0, -2, -1}}},
     };
+    std::vector<int> widths{63, 64, 65, 66, 96, 97, 98, 257};
+    for (int width = 1; width <= 40; ++width) widths.push_back(width);
     for (const auto& [box, laplacian, cross] : kernels) {
         const int window = box.window;
         auto mean8u = [&, &box = box](const auto& source, int x, int y) {
@@ -113,7 +116,7 @@ TEST(Fixed, AppliesItsKernels)
         auto mean32f = [&, &box = box](const auto& source, int x, int y) {
             return box(source, x, y) * (1.0f / (window * window));
         };
-        for (int width = 1; width <= 257; width = width < 40 ? width + 1 : width + 217)
+        for (const int width : widths)
             for (int height = 1; height <= 6; ++height) {
                 check(lowpass8u, window, width, height, Pixels::whole, mean8u);
                 check(laplacian8u, window, width, height, Pixels::whole, laplacian);
@@ -349,8 +352,8 @@ static void checkSharpening(const Kernel& kernel, int divisor = 1)
             fill(dst, Pixels::whole);
             const TestImage before = dst;
             const T value[]{7, 8, 9, 10};
-            const WorkBuffer buffer(size_t(qor::filterBytes<Filter, float>(width * channels)));
-            qor::filterWindows<Filter, float, channels, keepFourth>(
+            const WorkBuffer buffer(size_t(filterBytes<Filter, float>(width * channels)));
+            filterWindows<Filter, float, channels, keepFourth>(
                 qor::Image<const T>{src.data(), src.step(), width, 4, channels},
                 qor::Image<T>{dst.data(), dst.step(), width, 4, channels}, qor::Border(border), value, buffer.data());
             const Bordered source{src, border, value};
@@ -370,13 +373,13 @@ static void checkSharpenings()
         highPass{5,
                  {-1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, 24, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1, -1}},
         round{5, {-1, -3, -4, -3, -1, -3, 0, 6, 0, -3, -4, 6, 20, 6, -4, -3, 0, 6, 0, -3, -1, -3, -4, -3, -1}};
-    checkSharpening<T, qor::HighPass<3>, 1>(laplace);
-    checkSharpening<T, qor::HighPass<3>, 4, true>(laplace);
-    checkSharpening<T, qor::HighPass<5>, 3>(highPass);
-    checkSharpening<T, qor::HighPass<5>, 4>(highPass);
-    checkSharpening<T, qor::Sharpen, 1>(sharpen, 8);
-    checkSharpening<T, qor::RoundLaplacian, 3>(round);
-    checkSharpening<T, qor::RoundLaplacian, 4, true>(round);
+    checkSharpening<T, HighPass<3>, 1>(laplace);
+    checkSharpening<T, HighPass<3>, 4, true>(laplace);
+    checkSharpening<T, HighPass<5>, 3>(highPass);
+    checkSharpening<T, HighPass<5>, 4>(highPass);
+    checkSharpening<T, Sharpen, 1>(sharpen, 8);
+    checkSharpening<T, RoundLaplacian, 3>(round);
+    checkSharpening<T, RoundLaplacian, 4, true>(round);
 }
 
 TEST(Fixed, SetsPixelsOffAgainstTheirSurroundings)

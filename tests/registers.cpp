@@ -55,6 +55,7 @@ TYPED_TEST(Registers, MasksHaveABitForEachElement)
     uint32_t less = 0;
     for (int i = 0; i < perRegister<TypeParam>; ++i) less |= uint32_t(a[i] < b[i]) << i;
     EXPECT_EQ(bitsOf(a < b), less);
+    EXPECT_EQ(bitsOf(maskOf<TypeParam>(less)), less);
     EXPECT_TRUE(holds(choose(a < b, a, b), [&](int i) { return std::min(+a[i], +b[i]); }));
     const auto one = firstLanes<TypeParam>(1);
     EXPECT_TRUE(any(one) && !all(one) && all(one | ~one) && !any(one & ~one));

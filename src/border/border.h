@@ -2,6 +2,7 @@
 #pragma once
 
 #include "frame/image.h"
+#include "frame/registers.h"
 
 #include <algorithm>
 #include <bit>
@@ -117,7 +118,7 @@ void copyPixels(T* out, const T* row, ptrdiff_t from, ptrdiff_t to, ptrdiff_t n,
         const ptrdiff_t source = rule.source(i, n);
         const T* pixel = source == madeUp ? value : row + source * channels;
         for (ptrdiff_t c = 0; c < channels; ++c) {
-            asm(""); // a call or a vector costs more than the few values
+            oneByOne();
             *out++ = pixel[c];
         }
     }
@@ -135,7 +136,7 @@ void copyRuns(Pixel* out, const Pixel* row, ptrdiff_t from, ptrdiff_t to, ptrdif
         const Pixel* first = source == madeUp ? value : row + source;
         if (count < 16) {
             for (ptrdiff_t k = 0; k < count; ++k) {
-                asm("");
+                oneByOne();
                 out[k] = first[k * pace];
             }
         } else if (pace > 0) {

@@ -22,24 +22,32 @@ void stream(T* p, Register<T> v)
     else _mm256_stream_si256((__m256i*)p, __m256i(v));
 }
 
+// The elements of [from, to) that are streamed. A cache line that gets both kinds of store costs as much as fifty
+// others, so these fill whole lines; what they leave at each end is nothing, or `least` elements at least.
+template<class T>
+std::array<ptrdiff_t, 2> wholeLines(const T* row, ptrdiff_t from, ptrdiff_t to, ptrdiff_t least)
+{
+    constexpr ptrdiff_t line = 64 / sizeof(T);
+    const auto address = reinterpret_cast<uintptr_t>(row + from);
+    if (to - from < 5 * line || address % sizeof(T)) return {to, to};
+    auto end = [=](ptrdiff_t rest) { return rest == 0 || rest >= least ? rest : rest + line; };
+    const ptrdiff_t first = from + end(-address % 64 / sizeof(T));
+    return {first, to - end((to - first) % line)};
+}
+
 // `computeRow` with stores that bypass the caches.
 template<class Value>
 [[gnu::flatten, gnu::noinline]] void streamRow(float* out, ptrdiff_t from, ptrdiff_t to, const Value& formula)
 {
     const Value value = formula;
-    const ptrdiff_t aligned = from + ptrdiff_t(-(reinterpret_cast<uintptr_t>(out + from) / sizeof(float)) & 7);
-    if (to - aligned < 16 || reinterpret_cast<uintptr_t>(out) % sizeof(float)) return computeRow(out, from, to, value);
-    for (ptrdiff_t x = from; x < aligned; ++x) {
-        oneByOne();
-        store(out + x, value(One{x}));
-    }
-    const Wide last = inOrder(value(SixteenFrom{to - 16}));
-    for (ptrdiff_t x = aligned; x < to - 16; x += 16) {
+    const auto [first, last] = wholeLines(out, from, to, 16);
+    computeRow(out, from, first, formula);
+    for (ptrdiff_t x = first; x < last; x += 16) {
         const Wide v = inOrder(value(SixteenFrom{x}));
         stream(out + x, v.low);
         stream(out + x + 8, v.high);
     }
-    store(out + to - 16, last);
+    computeRow(out, last, to, formula);
 }
 
 // The rows of one call's output: writes those of a large image past the caches, and orders these writes when the
@@ -80,14 +88,15 @@ public:
     [[gnu::flatten, gnu::noinline]] void computeRegisters(T* out, ptrdiff_t n, const Formula& formula) const
     {
         const Formula value = formula; // see computeRow
-        const ptrdiff_t last = n - perRegister<T>, toAligned = -reinterpret_cast<uintptr_t>(out) % 32;
-        if (streamed && toAligned % sizeof(T) == 0) {
-            if (toAligned) store(out, value(0));
-            for (ptrdiff_t x = toAligned / sizeof(T); x < last; x += perRegister<T>) stream(out + x, value(x));
-        } else {
-            for (ptrdiff_t x = 0; x < last; x += perRegister<T>) store(out + x, value(x));
-        }
-        store(out + last, value(last));
+        constexpr ptrdiff_t lanes = perRegister<T>;
+        auto storeAll = [&](ptrdiff_t from, ptrdiff_t to) {
+            for (ptrdiff_t x = from; x < to - lanes; x += lanes) store(out + x, value(x));
+            if (from < to) store(out + to - lanes, value(to - lanes));
+        };
+        const auto [first, last] = streamed ? wholeLines(out, 0, n, lanes) : std::array{n, n};
+        storeAll(0, first);
+        for (ptrdiff_t x = first; x < last; x += lanes) stream(out + x, value(x));
+        storeAll(last, n);
     }
 
 private:

@@ -44,6 +44,7 @@ constexpr Bytes rowBytes(ptrdiff_t width, ptrdiff_t channels)
 }
 
 constexpr Bytes roundedUp(Bytes size, int multiple) { return (size + multiple - 1) / multiple * multiple; }
+constexpr ptrdiff_t roundedDown(ptrdiff_t count, ptrdiff_t multiple) { return count / multiple * multiple; }
 
 // Stores a size for the caller, unless it does not fit.
 template<class Int>
@@ -83,6 +84,26 @@ auto held(const T* array)
         for (int i = 0; i < N; ++i) copy[i] = array[i];
         return copy;
     }
+}
+
+// Calls work(length) with a length that is known when compiling: n, if it is one of those listed, else 0 for any.
+template<int listed, int... others, class Work>
+auto withLength(ptrdiff_t n, const Work& work)
+{
+    if (n == listed) return work(std::integral_constant<int, listed>());
+    if constexpr (sizeof...(others) > 0) return withLength<others...>(n, work);
+    else return work(std::integral_constant<int, 0>());
+}
+
+// A pixel as a caller hands it over, such as a border value: one channel by value, several through a pointer.
+template<class T, int channels>
+using GivenPixel = std::conditional_t<channels == 1, T, const T*>;
+
+template<class Given>
+auto channelsOf(const Given& pixel)
+{
+    if constexpr (std::is_pointer_v<Given>) return pixel;
+    else return &pixel;
 }
 
 } // namespace qor

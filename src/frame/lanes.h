@@ -56,28 +56,6 @@ inline Wide inOrder(Woven v)
     return {back.low, back.high};
 }
 
-// Eight 8- or 16-bit elements as integers.
-template<class T>
-__m256i integers(const T* p)
-{
-    if constexpr (sizeof(T) == 1) {
-        const __m128i bytes = _mm_loadl_epi64((const __m128i*)p);
-        return std::is_signed_v<T> ? _mm256_cvtepi8_epi32(bytes) : _mm256_cvtepu8_epi32(bytes);
-    } else {
-        static_assert(sizeof(T) == 2);
-        const __m128i words = _mm_loadu_si128((const __m128i*)p);
-        return std::is_signed_v<T> ? _mm256_cvtepi16_epi32(words) : _mm256_cvtepu16_epi32(words);
-    }
-}
-
-// Eight elements as floats.
-template<class T>
-__m256 eight(const T* p)
-{
-    return _mm256_cvtepi32_ps(integers(p));
-}
-inline __m256 eight(const float* p) { return _mm256_loadu_ps(p); }
-
 template<class T>
 Wide sixteen(const T* p)
 {
@@ -117,24 +95,23 @@ void store(T* p, Sixteen<order> v)
 // Sixteen integers of 16 bits, which wrap. A formula for `Wide` runs on them, too.
 struct Words
 {
-    __m256i all;
+    Register<uint16_t> bits;
 
     Words() = default;
-    Words(__m256i all) : all(all) {}
-    Words(int each) : all(_mm256_set1_epi16(int16_t(each))) {}
+    Words(Register<uint16_t> bits) : bits(bits) {}
+    Words(Register<int16_t> values) : bits(Register<uint16_t>(values)) {}
+    Words(int each) : bits(filled(uint16_t(each))) {}
 
-    friend Words operator+(Words a, Words b) { return _mm256_add_epi16(a.all, b.all); }
-    friend Words operator-(Words a, Words b) { return _mm256_sub_epi16(a.all, b.all); }
-    friend Words operator*(Words a, Words b) { return _mm256_mullo_epi16(a.all, b.all); }
+    Register<int16_t> values() const { return Register<int16_t>(bits); }
+
+    friend Words operator+(Words a, Words b) { return a.bits + b.bits; }
+    friend Words operator-(Words a, Words b) { return a.bits - b.bits; }
+    friend Words operator*(Words a, Words b) { return a.bits * b.bits; }
     friend Words fma(Words a, Words b, Words c) { return a * b + c; }
 };
 
-inline void store(int16_t* p, Words v) { _mm256_storeu_si256((__m256i*)p, v.all); }
-inline void store(uint8_t* p, Words v)
-{
-    const __m128i low = _mm256_castsi256_si128(v.all), high = _mm256_extracti128_si256(v.all, 1);
-    _mm_storeu_si128((__m128i*)p, _mm_packus_epi16(low, high));
-}
+inline void store(int16_t* p, Words v) { store(p, v.values()); }
+inline void store(uint8_t* p, Words v) { storePacked(p, v.values()); }
 
 // What a formula calls to read the element at its place in a row: one, or sixteen from there on.
 struct One

@@ -272,12 +272,16 @@ uint32_t bitsOf(M mask)
     else return _mm_movemask_epi8(_mm_packs_epi16(_mm256_castsi256_si128(m), _mm256_extracti128_si256(m, 1)));
 }
 
-// The reverse, for bytes.
-inline Mask<uint8_t> maskOf(uint32_t bits)
+// The reverse, for elements of type T.
+template<class T = uint8_t>
+Mask<T> maskOf(uint32_t bits)
 {
-    const auto byte = Register<int8_t>(laneNumbers<uint64_t> * 0x0101010101010101);
-    const auto bit = Register<int8_t>(filled<uint64_t>(0x8040201008040201));
-    return (Register<int8_t>(_mm256_shuffle_epi8(__m256i(filled(bits)), __m256i(byte))) & bit) == bit;
+    using Lane = std::make_unsigned_t<Element<Mask<T>>>;
+    constexpr Register<Lane> bit = 1 << (laneNumbers<Lane> & Lane(8 * sizeof(T) - 1));
+    if constexpr (sizeof(T) > 1) return (filled(Lane(bits)) & bit) == bit;
+    else
+        return (Register<Lane>(_mm256_shuffle_epi8(__m256i(filled(bits)), __m256i(laneNumbers<Lane> >> 3))) & bit)
+               == bit;
 }
 
 template<AnyRegister M>

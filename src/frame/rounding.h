@@ -10,9 +10,10 @@ inline unsigned controlWith(unsigned rounding) { return (_mm_getcsr() & ~_MM_ROU
 
 // Keeps the arithmetic of `work` between the two changes of the control word: the compiler knows nothing of the call.
 template<class Work>
-[[gnu::noipa]] void callApart(Work& work)
+void callApart(Work& work)
 {
-    work();
+    void (*volatile call)(Work&) = [](Work& apart) { apart(); };
+    call(work);
 }
 
 // Runs `work` under a control word and puts the caller's back. Returns the word as the work left it, with its flags.
@@ -34,6 +35,15 @@ template<class Work>
 void runQuietly(Work work)
 {
     runWith(_mm_getcsr() | _MM_MASK_MASK, work);
+}
+
+// Runs `work` with the exception of denormal numbers masked. The caller's control word comes back, and with it the
+// flags as they were, unless the caller masks this exception too and none occurred: then the flags of the work stay.
+template<class Work>
+void runWithDenormals(Work work)
+{
+    const unsigned callers = _mm_getcsr(), left = runWith(callers | _MM_MASK_DENORM, work);
+    if (((left ^ callers) & (_MM_MASK_DENORM | _MM_EXCEPT_DENORM)) == 0) _mm_setcsr(left);
 }
 
 } // namespace qor

@@ -138,8 +138,30 @@ ExactTaps<N> exactTaps(const int16_t* taps, ptrdiff_t n)
     return {held<N>(taps), Int::min() <= least && most <= Int::max()};
 }
 
-inline __m256i sixteenWords(const uint8_t* p) { return _mm256_cvtepu8_epi16(_mm_loadu_si128((const __m128i*)p)); }
-inline __m256i sixteenWords(const int16_t* p) { return _mm256_loadu_si256((const __m256i*)p); }
+// Sixteen sums of 32 bits, which wrap, in the woven order.
+struct IntegerSums
+{
+    Register<uint32_t> low{}, high{};
+
+    // Adds a times the first of a pair of taps, and b times the second.
+    void add(Register<int16_t> a, Register<int16_t> b, int taps)
+    {
+        const auto samples = interleavedInHalves(a, b);
+        const auto both = Register<int16_t>(filled(taps));
+        low += Register<uint32_t>(pairProducts(samples.low, both));
+        high += Register<uint32_t>(pairProducts(samples.high, both));
+    }
+    Woven floats() const { return {toFloats(Ints(low)), toFloats(Ints(high))}; }
+};
+
+// Sample i of sixteen outputs as words.
+template<class Where>
+Register<int16_t> wordsOf(const Samples<SixteenFrom, Where>& x, ptrdiff_t i)
+{
+    Register<int16_t> words = loadAs<int16_t>(x.where(i) + x.at.x);
+    asm("" : "+x"(words)); // read and widened once, not again for each half
+    return words;
+}
 
 template<int N, class Where>
 Woven longExactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<SixteenFrom, Where> x)
@@ -148,7 +170,7 @@ Woven longExactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<
     for (int j = 0; j < 16; ++j) {
         int64_t sum = 0;
         for (ptrdiff_t i = from; i < to; ++i) {
-            asm(""); // rare: vectors or a call would push the taps of the usual sum out of their registers
+            oneByOne(); // rare: vectors or a call would push the taps of the usual sum out of their registers
             sum += int64_t(k.taps[i]) * x.where(i)[x.at.x + j];
         }
         rounded[j] = float(sum);
@@ -162,22 +184,12 @@ Woven exactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<Sixt
 {
     if (!k.narrow) [[unlikely]]
         return longExactSum(from, to, k, x);
-    __m256i low = _mm256_setzero_si256(), high = low;
-    auto add = [&](__m256i a, __m256i b, int taps) {
-        const __m256i both = _mm256_set1_epi32(taps);
-        low = _mm256_add_epi32(low, _mm256_madd_epi16(_mm256_unpacklo_epi16(a, b), both));
-        high = _mm256_add_epi32(high, _mm256_madd_epi16(_mm256_unpackhi_epi16(a, b), both));
-    };
-    auto words = [&](ptrdiff_t i) {
-        __m256i sixteen = sixteenWords(x.where(i) + x.at.x);
-        asm("" : "+x"(sixteen)); // read and widened once, not again for each half
-        return sixteen;
-    };
+    IntegerSums sums;
     ptrdiff_t i = from;
 #pragma GCC unroll 4
-    for (; i + 1 < to; i += 2) add(words(i), words(i + 1), k.pair(i));
-    if (i < to) add(words(i), words(i), k.single(i));
-    return {_mm256_cvtepi32_ps(low), _mm256_cvtepi32_ps(high)};
+    for (; i + 1 < to; i += 2) sums.add(wordsOf(x, i), wordsOf(x, i + 1), k.pair(i));
+    if (i < to) sums.add(wordsOf(x, i), wordsOf(x, i), k.single(i));
+    return sums.floats();
 }
 template<int N, class Where>
 float exactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<One, Where> x)
@@ -200,7 +212,7 @@ void sumRow(const Rows& rows, ptrdiff_t y, T* out, const Recipe& recipe)
             const AlongRow where{part.window, rows.image.channels};
             computeRow(out, first, last, [=, step = rows.image.step](auto at) {
                 // The next row is fetched meanwhile: the processor's own fetching starts anew at every page.
-                _mm_prefetch((const char*)(where.first + at.x) + step, _MM_HINT_T0);
+                prefetch(where.first + at.x, step);
                 return sum(Samples{at, where});
             });
         }

@@ -8,21 +8,6 @@
 namespace qor::segmentation {
 namespace {
 
-// One-channel functions take values as they are, those with three channels take pointers.
-template<class T, int channels>
-using Values = std::conditional_t<channels == 1, T, const T*>;
-
-template<class T>
-bool isNull(T)
-{
-    return false;
-}
-template<class T>
-bool isNull(const T* values)
-{
-    return !values;
-}
-
 template<class T>
 std::array<T, 1> pixelOf(T value)
 {
@@ -38,7 +23,7 @@ template<class T, class... Given>
 QorResult check(const Image<T>& image, QoriPos seed, const QoriFillRegion* region, const uint8_t* buffer,
                 Given... values)
 {
-    if (!region || !buffer || (isNull(values) || ...)) return qorResultNullPointer;
+    if (!region || !buffer || (!channelsOf(values) || ...)) return qorResultNullPointer;
     if (const QorResult fault = checkImages(image)) return fault;
     if (seed.x < 0 || seed.x >= image.width || seed.y < 0 || seed.y >= image.height) return qorResultValueOutOfRange;
     return qorResultOk;
@@ -109,7 +94,7 @@ template<class T, size_t channels>
 Fill(Image<T>, QoriPos, std::array<T, channels>, bool, QoriFillRegion*, uint8_t*) -> Fill<T, channels>;
 
 template<class T, int channels, bool diagonal>
-QorResult fillEqual(T* image, int32_t step, QoriRegionSize roi, QoriPos seed, Values<T, channels> newVal,
+QorResult fillEqual(T* image, int32_t step, QoriRegionSize roi, QoriPos seed, GivenPixel<T, channels> newVal,
                     QoriFillRegion* region, uint8_t* buffer)
 {
     const auto pixels = imageOf<channels>(image, step, roi);
@@ -123,8 +108,9 @@ QorResult fillEqual(T* image, int32_t step, QoriRegionSize roi, QoriPos seed, Va
 }
 
 template<class T, int channels, bool diagonal>
-QorResult fillRange(T* image, int32_t step, QoriRegionSize roi, QoriPos seed, Values<T, channels> newVal,
-                    Values<T, channels> lowDiff, Values<T, channels> upDiff, QoriFillRegion* region, uint8_t* buffer)
+QorResult fillRange(T* image, int32_t step, QoriRegionSize roi, QoriPos seed, GivenPixel<T, channels> newVal,
+                    GivenPixel<T, channels> lowDiff, GivenPixel<T, channels> upDiff, QoriFillRegion* region,
+                    uint8_t* buffer)
 {
     const auto pixels = imageOf<channels>(image, step, roi);
     if (const QorResult fault = check(pixels, seed, region, buffer, newVal, lowDiff, upDiff)) return fault;
@@ -145,8 +131,9 @@ QorResult fillRange(T* image, int32_t step, QoriRegionSize roi, QoriPos seed, Va
 }
 
 template<class T, int channels, bool diagonal>
-QorResult fillGradient(T* image, int32_t step, QoriRegionSize roi, QoriPos seed, Values<T, channels> newVal,
-                       Values<T, channels> lowDiff, Values<T, channels> upDiff, QoriFillRegion* region, uint8_t* buffer)
+QorResult fillGradient(T* image, int32_t step, QoriRegionSize roi, QoriPos seed, GivenPixel<T, channels> newVal,
+                       GivenPixel<T, channels> lowDiff, GivenPixel<T, channels> upDiff, QoriFillRegion* region,
+                       uint8_t* buffer)
 {
     const auto pixels = imageOf<channels>(image, step, roi);
     if (const QorResult fault = check(pixels, seed, region, buffer, newVal, lowDiff, upDiff)) return fault;

@@ -1,12 +1,13 @@
 // Means, Laplacians and mixed second derivatives of 3x3 and 5x5 pixels.
 
-#include "filters/fixed/mean.h"
+#include "filters/fixed/byte_mean.h"
 #include "filters/pipeline/sizes.h"
+#include "frame/checks.h"
 #include "frame/entry.h"
 
 #include "qorcv/fixed.h"
 
-namespace qor {
+namespace qor::filters::fixed {
 namespace {
 
 template<class Pixel>
@@ -78,17 +79,21 @@ template<template<int> class Filter, class From, class To>
 QorResult filter(const From* src, int32_t srcStep, To* dst, int32_t dstStep, QoriRegionSize roi, QoriMaskCode mask,
                  QoriBorderWord border, From borderValue, uint8_t* buffer)
 {
-    if (!src || !dst || !buffer) return qorResultNullPointer;
-    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
-    if (srcStep < rowBytes<From>(roi.width, 1) || dstStep < rowBytes<To>(roi.width, 1)) return qorResultStepTooSmall;
-    if (srcStep % sizeof(From) || dstStep % sizeof(To)) return qorResultStepMisaligned;
+    const auto from = imageOf(src, srcStep, roi);
+    const auto to = imageOf(dst, dstStep, roi);
+    if (!buffer) return qorResultNullPointer;
+    if (const QorResult fault = checkImages(from, to)) return fault;
     if (!Border::accepts(border)) return qorResultBorderUnsupported;
     if (mask != qoriMask3x3 && mask != qoriMask5x5) return qorResultMaskSizeUnsupported;
 
-    const Image<const From> from{src, srcStep, roi.width, roi.height};
-    const Image<To> to{dst, dstStep, roi.width, roi.height};
-    if (mask == qoriMask3x3) filterWindows<Filter<3>, SumOf<From>>(from, to, Border(border), &borderValue, buffer);
-    else filterWindows<Filter<5>, SumOf<From>>(from, to, Border(border), &borderValue, buffer);
+    auto filterWith = [&]<class Chosen>(Chosen) {
+        if constexpr (std::is_same_v<Chosen, Mean<Chosen::size>> && std::is_same_v<To, uint8_t>)
+            if (roi.width >= ByteMean<Chosen::size>::leastWidth)
+                return ByteMean<Chosen::size>::filter(from, to, Border(border), borderValue, buffer);
+        filterWindows<Chosen, SumOf<From>>(from, to, Border(border), &borderValue, buffer);
+    };
+    if (mask == qoriMask3x3) filterWith(Filter<3>());
+    else filterWith(Filter<5>());
     return qorResultOk;
 }
 
@@ -97,7 +102,7 @@ template<class Pixel, int sums, int extra>
 QorResult bufferSize(QoriRegionSize roi, QoriMaskCode mask, int32_t* size)
 {
     if (!size) return qorResultNullPointer;
-    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
+    if (isEmpty(roi)) return qorResultBadSize;
     if (mask != qoriMask3x3 && mask != qoriMask5x5) return qorResultMaskSizeUnsupported;
 
     const int taps = mask == qoriMask3x3 ? 3 : 5;
@@ -127,9 +132,6 @@ QorResult sobelKernel(T* kernel, int32_t length, int32_t order, int32_t sign)
 }
 
 } // namespace
-} // namespace qor
-
-using namespace qor;
 
 ENTRY(qoriFilterLowpassBorder_8u_C1R, filter<Mean, uint8_t, uint8_t>)
 ENTRY(qoriFilterLowpassBorder_32f_C1R, filter<Mean, float, float>)
@@ -147,3 +149,5 @@ ENTRY(qoriFilterSobelCrossGetBufferSize_32f_C1R, bufferSize<float, 1, 368>)
 
 ENTRY(qoriGenSobelKernel_16s, sobelKernel<int16_t>)
 ENTRY(qoriGenSobelKernel_32f, sobelKernel<float>)
+
+} // namespace qor::filters::fixed

@@ -3,7 +3,7 @@
 
 #include "filters/fixed/window.h"
 
-namespace qor {
+namespace qor::filters::fixed {
 
 template<int size>
 struct Mean;
@@ -17,12 +17,11 @@ struct Mean<3>
 
     static void join(ptrdiff_t, ptrdiff_t, auto write)
     {
-        write([](auto s) { return ninth((s[0] + s[1]) + s[2]); });
+        write([](auto s) { return part((s[0] + s[1]) + s[2]); });
     }
 
-private:
-    static Words ninth(Words sum) { return _mm256_mulhi_epi16((sum + 5).all, _mm256_set1_epi16(7280)); }
-    static auto ninth(auto sum) { return sum * (1.0f / 9); }
+    static Words part(Words sum) { return highProduct((sum + 5).bits, filled<uint16_t>(7280)); }
+    static auto part(auto sum) { return sum * (1.0f / 9); }
 };
 
 template<>
@@ -39,17 +38,16 @@ struct Mean<5>
     {
         const ptrdiff_t lastPair = std::max<ptrdiff_t>(height - 2, 0);
         const ptrdiff_t top = y < lastPair ? 0 : lastPair, bottom = y < lastPair ? lastPair : height;
-        auto inOrder = [](auto s) { return part((((s[0] + s[1]) + s[2]) + s[3]) + s[4]); };
+        auto fromTop = [](auto s) { return part((((s[0] + s[1]) + s[2]) + s[3]) + s[4]); };
         if ((y - top) % 2)
             write([](auto s) { return part(((s[0] + s[1]) + (s[2] + s[3])) + s[4]); },
                   [](auto s) { return part((((s[4] + s[0]) + s[1]) + s[2]) + s[3]); });
-        else if (y + 1 < bottom) write([](auto s) { return part(((s[1] + s[2]) + (s[3] + s[4])) + s[0]); }, inOrder);
-        else write([](auto s) { return part(((s[1] + s[2]) + s[0]) + (s[3] + s[4])); }, inOrder);
+        else if (y + 1 < bottom) write([](auto s) { return part(((s[1] + s[2]) + (s[3] + s[4])) + s[0]); }, fromTop);
+        else write([](auto s) { return part(((s[1] + s[2]) + s[0]) + (s[3] + s[4])); }, fromTop);
     }
 
-private:
-    static Words part(Words sum) { return _mm256_mulhi_epi16(sum.all, _mm256_set1_epi16(2621)); }
+    static Words part(Words sum) { return highProduct(sum.bits, filled<uint16_t>(2621)); }
     static auto part(auto sum) { return sum * (1.0f / 25); }
 };
 
-} // namespace qor
+} // namespace qor::filters::fixed

@@ -4,7 +4,7 @@
 
 #include "filters/fixed/window.h"
 
-namespace qor {
+namespace qor::filters::fixed {
 
 inline constexpr auto total = [](const auto& values) {
     auto sum = values[0];
@@ -59,4 +59,4 @@ struct RoundLaplacian
     }
 };
 
-} // namespace qor
+} // namespace qor::filters::fixed

@@ -8,7 +8,7 @@
 
 #include <tuple>
 
-namespace qor {
+namespace qor::filters::fixed {
 
 // Reads 8-bit pixels as `Words`, which hold all their sums.
 struct WordsFrom
@@ -17,14 +17,14 @@ struct WordsFrom
     template<class T>
     Words operator()(const T* row) const
     {
-        return sixteenWords(row + x);
+        return loadAs<int16_t>(row + x);
     }
 };
 
 // Calls work(x) for each block of sixteen that fits, and returns where the rest begins. `work` is a copy, whose values
 // no store can change: they stay in registers.
 template<class Work>
-ptrdiff_t inBlocks(ptrdiff_t x, ptrdiff_t end, Work work)
+ptrdiff_t forBlocks(ptrdiff_t x, ptrdiff_t end, Work work)
 {
 #pragma GCC unroll 4
     for (; x + 16 <= end; x += 16) work(x);
@@ -77,10 +77,10 @@ constexpr ptrdiff_t sumStride(ptrdiff_t width) { return ptrdiff_t(roundedUp(widt
 
 // The sums along the rows of an image, for a filter: floats, or int16_t for 8-bit pixels.
 template<class Filter, class Sum, class Pixel, int channels>
-class RowSums
+class SummedRows
 {
 public:
-    RowSums(const Image<const Pixel>& image, const Ends& ends, const Pixel* value)
+    SummedRows(const Image<const Pixel>& image, const Ends& ends, const Pixel* value)
         : image(image), ends(ends), value(value), width(image.width * channels), stride(sumStride(width))
     {
     }
@@ -96,7 +96,7 @@ public:
         // Both ends are copied, because their windows may leave the row. The others are read where they lie.
         const Pixel* row = image.row(y);
         makeEnd(row, 0, std::min<ptrdiff_t>(image.width, 16), out);
-        const ptrdiff_t rest = inBlocks(16 * channels, width - reach * channels, [=, stride = stride](ptrdiff_t x) {
+        const ptrdiff_t rest = forBlocks(16 * channels, width - reach * channels, [=, stride = stride](ptrdiff_t x) {
             makeAt(Block{x}, row - reach * channels, out, stride);
         });
         if (rest < width) makeEnd(row, rest / channels, image.width, out);
@@ -150,7 +150,7 @@ void filterWindows(const Image<const From>& from, const Image<To>& to, const Bor
     const ptrdiff_t width = from.width * channels, stride = sumStride(width);
     const Sum* window[size];
     const Ring<Sum> ring{Workspace(buffer).take<Sum>(size * sums * stride, 64), sums * stride, size, window};
-    RowSums<Filter, Sum, From, channels> rows(from, border.columns, value);
+    SummedRows<Filter, Sum, From, channels> rows(from, border.columns, value);
     const Output output(to);
 
     auto writeRow = [&](ptrdiff_t y, const Sum* const* results) {
@@ -175,7 +175,7 @@ void filterWindows(const Image<const From>& from, const Image<To>& to, const Bor
                 output.compute(out, first, last, joined);
             } else {
                 auto block = [=](ptrdiff_t x) { return joined(WordsFrom{x}); };
-                const ptrdiff_t rest = inBlocks(first, last, [=](ptrdiff_t x) { store(out + x, block(x)); });
+                const ptrdiff_t rest = forBlocks(first, last, [=](ptrdiff_t x) { store(out + x, block(x)); });
                 if (rest < last) {
                     To values[16];
                     store(values, block(rest));
@@ -193,4 +193,4 @@ void filterWindows(const Image<const From>& from, const Image<To>& to, const Bor
     filterRows(ring, from.height, size / 2, border.rows, makeRow, writeRow);
 }
 
-} // namespace qor
+} // namespace qor::filters::fixed

@@ -1,125 +1,22 @@
 // Gaussian smoothing: along the rows into a ring of floats, then down its columns.
 //
 // Both passes fold a window about its centre: the two samples at each distance are added before they are weighed.
-// Results are defined to the bit. So each sum has its order of additions, which depends on the kernel size, the pixel
-// type and the place in the row, never on addresses.
+// The orders of the other additions stand apart, in orders.h.
 
 #include "qorcv/gaussian.h"
 
+#include "filters/gaussian/orders.h"
 #include "filters/pipeline/sizes.h"
 #include "filters/ring.h"
 #include "frame/arithmetic.h"
 #include "frame/cache.h"
+#include "frame/checks.h"
 #include "frame/entry.h"
-#include "frame/sums.h"
 
 #include <numbers>
 
-namespace qor {
+namespace qor::filters::gaussian {
 namespace {
-
-// Half of a symmetric kernel: the taps of the pairs, the outermost first, then that of the centre. Those of a known
-// size are kept in registers; 0 stands for any size.
-template<int size>
-struct HalfKernel
-{
-    decltype(held<(size + 1) / 2>((const float*)nullptr)) taps;
-    ptrdiff_t anyRadius;
-
-    HalfKernel(const float* taps, ptrdiff_t radius) : taps(held<(size + 1) / 2>(taps)), anyRadius(radius) {}
-    ptrdiff_t radius() const { return size > 0 ? size / 2 : anyRadius; }
-};
-
-// The sum of two elements at one place of their rows; integers are added as such.
-template<class T>
-float pairSum(One at, const T* a, const T* b)
-{
-    return float(a[at.x] + b[at.x]);
-}
-template<class T>
-Wide pairSum(SixteenFrom at, const T* a, const T* b)
-{
-    auto eightSums = [=](ptrdiff_t x) {
-        return _mm256_cvtepi32_ps(_mm256_add_epi32(integers(a + x), integers(b + x)));
-    };
-    return {eightSums(at.x), eightSums(at.x + 8)};
-}
-inline Wide pairSum(SixteenFrom at, const float* a, const float* b) { return at(a) + at(b); }
-
-// What the taps of half a kernel meet in a window: x(i) is a pair of samples, or the centre for i = radius.
-template<class Samples>
-auto folded(Samples x, ptrdiff_t radius)
-{
-    return [=](ptrdiff_t i) { return i == radius ? x(i) : pairSum(x.at, x.where(i), x.where(2 * radius - i)); };
-}
-
-// The sum of a window, added up in the given order.
-template<int... order, int size>
-auto inOrder(const HalfKernel<size>& k)
-{
-    return [k](auto window) { return fused<order...>(k.taps, folded(window, k.radius())); };
-}
-
-// The order of all sums but a few.
-template<int size>
-auto mainOrder(const HalfKernel<size>& k)
-{
-    if constexpr (size == 3) return inOrder<1, 0>(k);
-    else if constexpr (size == 5) return inOrder<1, 0, 2>(k);
-    else if constexpr (size == 7) return inOrder<1, 0, 2, 3>(k);
-    else
-        return [k](auto window) {
-            const ptrdiff_t r = k.radius();
-            const auto x = folded(window, r);
-            return fma(k.taps[r], x(r), addFused(k.taps[0] * x(0), 1, r, k.taps, x));
-        };
-}
-
-// Runs the values of a stretch that fill no block. Blocks follow each other from the first value on; in a long stretch,
-// from the next multiple of eight.
-template<class T, class Run, class Sum>
-void runSingles(const Run& run, ptrdiff_t from, ptrdiff_t to, const Sum& sum)
-{
-    const ptrdiff_t block = sizeof(T) == 1 ? 8 : 4, aligned = (from + 7) / 8 * 8;
-    const bool isLong = sizeof(T) == 1 ? to - aligned >= 32 : to - from >= 29;
-    const ptrdiff_t first = isLong ? aligned : from;
-    run(from, first, sum);
-    run(to - (to - first) % block, to, sum);
-}
-
-// The recipe for the sums along a row: the main order everywhere, then again those that have another.
-template<class T, int channels, int size, class Run>
-void sumAlongRow(const Run& run, const HalfKernel<size>& k, ptrdiff_t width, const Ends& ends)
-{
-    constexpr bool isFloat = std::is_same_v<T, float>, isGray = !isFloat && channels == 1;
-    const ptrdiff_t r = k.radius(), n = width * channels;
-    const bool leftEnd = ends.low == 0 && width >= 2 * r, rightEnd = ends.high == 0 && width >= 2 * r; // made up
-
-    run(0, n, mainOrder(k));
-    if constexpr (size == (isFloat ? 5 : 7)) {
-        const auto sum = [k](auto window) {
-            if constexpr (isFloat) return inOrder<2, 0, 1>(k)(window);
-            else return inOrder<2, 1>(k)(window) + inOrder<3, 0>(k)(window);
-        };
-        const ptrdiff_t left = leftEnd ? r * channels : 0, right = rightEnd ? n - r * channels : n;
-        runSingles<T>(run, 0, left, sum);
-        runSingles<T>(run, left, right, sum);
-        runSingles<T>(run, right, n, sum);
-    } else if constexpr (size == 3 && isGray) {
-        if (leftEnd) run(0, 1, inOrder<0, 1>(k));
-        if (rightEnd) run(n - 1, n, inOrder<0, 1>(k));
-    } else if constexpr (size == 5 && isGray) {
-        if (leftEnd) run(0, 2, inOrder<1, 2, 0>(k));
-        if (ends.edge == Edge::constant) {
-            if (leftEnd) run(0, 1, inOrder<0, 2, 1>(k));
-            if (rightEnd) run(n - 2, n - 1, inOrder<1, 2, 0>(k));
-            if (rightEnd) run(n - 1, n, inOrder<0, 2, 1>(k));
-        } else if (rightEnd) {
-            if (ends.edge == Edge::replicate) run(n - 2, n - 1, inOrder<0, 2, 1>(k));
-            else run(n - 2, n - 1, inOrder<2, 0, 1>(k));
-        }
-    }
-}
 
 template<class T, int channels, int size>
 void smooth(const Image<const T>& src, const Image<T>& dst, const Border& border, const T* value,
@@ -146,9 +43,7 @@ void smooth(const Image<const T>& src, const Image<T>& dst, const Border& border
         auto write = [&, where = downColumns<size>(filtered)](ptrdiff_t from, ptrdiff_t to, const auto& sum) {
             output.compute(dst.row(y), from, to, [=](auto at) { return sum(Samples{at, where}); });
         };
-        const ptrdiff_t blocks = size == 5 ? n / 4 * 4 : n;
-        write(0, blocks, mainOrder(k));
-        if constexpr (size == 5) write(blocks, n, inOrder<2, 0, 1>(k));
+        sumDownColumns(write, k, n);
     };
     filterRows(ring, src.height, r, border.rows, makeRow, writeRow);
 }
@@ -234,7 +129,7 @@ QorResult getBufferSize(QoriRegionSizeL roi, int32_t kernelSize, QorPixelType ty
                         int32_t channels, int64_t* bufferSize)
 {
     if (!bufferSize) return qorResultNullPointer;
-    if (roi.height < 1 || roi.width < 1) return qorResultBadSize;
+    if (isEmpty(roi)) return qorResultBadSize;
     if (const QorResult fault = checkFormat(kernelSize, type, channels)) return fault;
     if (!accepts(border)) return qorResultBorderUnsupported;
     return answerSize(bufferSize, bufferBytes(roi.width, kernelSize, channels));
@@ -260,7 +155,7 @@ QorResult getBufferSize32(QoriRegionSize roi, int32_t kernelSize, QorPixelType t
                           int32_t* specSize, int32_t* bufferSize)
 {
     if (!specSize || !bufferSize) return qorResultNullPointer;
-    if (roi.height < 1 || roi.width < 1) return qorResultBadSize;
+    if (isEmpty(roi)) return qorResultBadSize;
     if (const QorResult fault = checkFormat(kernelSize, type, channels)) return fault;
 
     const auto classic = type == qorPixel8u    ? classicBufferBytes<uint8_t>
@@ -297,7 +192,7 @@ QorResult init(QoriRegionSizeL roi, int32_t kernelSize, float sigma, QoriBorderW
                int32_t channels, QoriFilterGaussianSpecL* spec, uint8_t* buffer)
 {
     if (!spec || !buffer) return qorResultNullPointer;
-    if (roi.height < 1 || roi.width < 1) return qorResultBadSize;
+    if (isEmpty(roi)) return qorResultBadSize;
     if (const QorResult fault = checkFormat(kernelSize, type, channels)) return fault;
     if (!(sigma > 0)) return qorResultBadArgument;
     if (!accepts(border)) return qorResultBorderUnsupported;
@@ -347,25 +242,18 @@ QorResult run(const T* src, int64_t srcStep, T* dst, int64_t dstStep, QoriRegion
 {
     if (!src || !dst || !buffer || !spec) return qorResultNullPointer;
     if (std::min(srcStep, dstStep) < rowBytes<T>(roi.width, channels)) return qorResultStepTooSmall;
-    if (roi.height < 1 || roi.width < 1) return qorResultBadSize;
+    if (isEmpty(roi)) return qorResultBadSize;
     if (srcStep % sizeof(T) || dstStep % sizeof(T)) return qorResultStepMisaligned;
     if (!accepts(border)) return qorResultBorderUnsupported;
     if (!value && (border & 15) == qoriEdgeConstant && !allInMemory(border)) return qorResultNullPointer;
     const int32_t kernelSize = headerOf(spec).kernelSize;
     if (!isKernelSize(kernelSize)) return qorResultBadArgument;
 
-    auto smoothWith = [&](auto size) {
+    withLength<3, 5, 7, 9>(kernelSize, [&](auto size) {
         const HalfKernel<size> k(tapsOf<float>(spec, 64), kernelSize / 2);
-        smooth<T, channels>({src, srcStep, roi.width, roi.height, channels},
-                            {dst, dstStep, roi.width, roi.height, channels}, Border(border), value, k, buffer);
-    };
-    switch (kernelSize) {
-    case 3: smoothWith(std::integral_constant<int, 3>()); break;
-    case 5: smoothWith(std::integral_constant<int, 5>()); break;
-    case 7: smoothWith(std::integral_constant<int, 7>()); break;
-    case 9: smoothWith(std::integral_constant<int, 9>()); break;
-    default: smoothWith(std::integral_constant<int, 0>());
-    }
+        smooth<T, channels>(imageOf<channels>(src, srcStep, roi), imageOf<channels>(dst, dstStep, roi), Border(border),
+                            value, k, buffer);
+    });
     return qorResultOk;
 }
 
@@ -375,57 +263,53 @@ QorResult run32(const T* src, int32_t srcStep, T* dst, int32_t dstStep, QoriRegi
 {
     if (!src || !dst || !spec || !buffer) return qorResultNullPointer;
     if (srcStep < 1 || dstStep < 1) return qorResultStepTooSmall;
-    if (roi.height < 1 || roi.width < 1) return qorResultBadSize;
+    if (isEmpty(roi)) return qorResultBadSize;
     if (!isKernelSize(headerOf(spec).kernelSize)) return qorResultBadArgument;
     return run<T, channels>(src, srcStep, dst, dstStep, {roi.width, roi.height}, border, value, innerSpec(spec),
                             buffer);
 }
 
 template<class T, int channels>
-using BorderValue = std::conditional_t<channels == 1, T, const T*>;
-
-template<class T, int channels>
 QorResult runWithValue(const T* src, int32_t srcStep, T* dst, int32_t dstStep, QoriRegionSize roi,
-                       BorderValue<T, channels> borderValue, const QoriFilterGaussianSpec* spec, uint8_t* buffer)
+                       GivenPixel<T, channels> borderValue, const QoriFilterGaussianSpec* spec, uint8_t* buffer)
 {
     if (!spec) return qorResultNullPointer;
-    const T* value;
-    if constexpr (channels == 1) value = &borderValue;
-    else value = borderValue;
-    return run32<T, channels>(src, srcStep, dst, dstStep, roi, headerOf(spec).border, value, spec, buffer);
+    return run32<T, channels>(src, srcStep, dst, dstStep, roi, headerOf(spec).border, channelsOf(borderValue), spec,
+                              buffer);
 }
 
 } // namespace
-} // namespace qor
 
-ENTRY(qoriFilterGaussianGetSpecSize, qor::getSpecSize32)
-ENTRY(qoriFilterGaussianGetSpecSize_L, qor::getSpecSize)
-ENTRY(qoriFilterGaussianGetBufferSize, qor::getBufferSize32)
-ENTRY(qoriFilterGaussianGetBufferSize_L, qor::getBufferSize)
-ENTRY(qoriFilterGaussianInit, qor::init32)
-ENTRY(qoriFilterGaussianInit_L, qor::init)
+ENTRY(qoriFilterGaussianGetSpecSize, getSpecSize32)
+ENTRY(qoriFilterGaussianGetSpecSize_L, getSpecSize)
+ENTRY(qoriFilterGaussianGetBufferSize, getBufferSize32)
+ENTRY(qoriFilterGaussianGetBufferSize_L, getBufferSize)
+ENTRY(qoriFilterGaussianInit, init32)
+ENTRY(qoriFilterGaussianInit_L, init)
 
-ENTRY(qoriFilterGaussian_8u_C1R, qor::run32<uint8_t, 1>)
-ENTRY(qoriFilterGaussian_8u_C1R_L, qor::run<uint8_t, 1>)
-ENTRY(qoriFilterGaussianBorder_8u_C1R, qor::runWithValue<uint8_t, 1>)
-ENTRY(qoriFilterGaussian_8u_C3R, qor::run32<uint8_t, 3>)
-ENTRY(qoriFilterGaussian_8u_C3R_L, qor::run<uint8_t, 3>)
-ENTRY(qoriFilterGaussianBorder_8u_C3R, qor::runWithValue<uint8_t, 3>)
-ENTRY(qoriFilterGaussian_16u_C1R, qor::run32<uint16_t, 1>)
-ENTRY(qoriFilterGaussian_16u_C1R_L, qor::run<uint16_t, 1>)
-ENTRY(qoriFilterGaussianBorder_16u_C1R, qor::runWithValue<uint16_t, 1>)
-ENTRY(qoriFilterGaussian_16u_C3R, qor::run32<uint16_t, 3>)
-ENTRY(qoriFilterGaussian_16u_C3R_L, qor::run<uint16_t, 3>)
-ENTRY(qoriFilterGaussianBorder_16u_C3R, qor::runWithValue<uint16_t, 3>)
-ENTRY(qoriFilterGaussian_16s_C1R, qor::run32<int16_t, 1>)
-ENTRY(qoriFilterGaussian_16s_C1R_L, qor::run<int16_t, 1>)
-ENTRY(qoriFilterGaussianBorder_16s_C1R, qor::runWithValue<int16_t, 1>)
-ENTRY(qoriFilterGaussian_16s_C3R, qor::run32<int16_t, 3>)
-ENTRY(qoriFilterGaussian_16s_C3R_L, qor::run<int16_t, 3>)
-ENTRY(qoriFilterGaussianBorder_16s_C3R, qor::runWithValue<int16_t, 3>)
-ENTRY(qoriFilterGaussian_32f_C1R, qor::run32<float, 1>)
-ENTRY(qoriFilterGaussian_32f_C1R_L, qor::run<float, 1>)
-ENTRY(qoriFilterGaussianBorder_32f_C1R, qor::runWithValue<float, 1>)
-ENTRY(qoriFilterGaussian_32f_C3R, qor::run32<float, 3>)
-ENTRY(qoriFilterGaussian_32f_C3R_L, qor::run<float, 3>)
-ENTRY(qoriFilterGaussianBorder_32f_C3R, qor::runWithValue<float, 3>)
+ENTRY(qoriFilterGaussian_8u_C1R, run32<uint8_t, 1>)
+ENTRY(qoriFilterGaussian_8u_C1R_L, run<uint8_t, 1>)
+ENTRY(qoriFilterGaussianBorder_8u_C1R, runWithValue<uint8_t, 1>)
+ENTRY(qoriFilterGaussian_8u_C3R, run32<uint8_t, 3>)
+ENTRY(qoriFilterGaussian_8u_C3R_L, run<uint8_t, 3>)
+ENTRY(qoriFilterGaussianBorder_8u_C3R, runWithValue<uint8_t, 3>)
+ENTRY(qoriFilterGaussian_16u_C1R, run32<uint16_t, 1>)
+ENTRY(qoriFilterGaussian_16u_C1R_L, run<uint16_t, 1>)
+ENTRY(qoriFilterGaussianBorder_16u_C1R, runWithValue<uint16_t, 1>)
+ENTRY(qoriFilterGaussian_16u_C3R, run32<uint16_t, 3>)
+ENTRY(qoriFilterGaussian_16u_C3R_L, run<uint16_t, 3>)
+ENTRY(qoriFilterGaussianBorder_16u_C3R, runWithValue<uint16_t, 3>)
+ENTRY(qoriFilterGaussian_16s_C1R, run32<int16_t, 1>)
+ENTRY(qoriFilterGaussian_16s_C1R_L, run<int16_t, 1>)
+ENTRY(qoriFilterGaussianBorder_16s_C1R, runWithValue<int16_t, 1>)
+ENTRY(qoriFilterGaussian_16s_C3R, run32<int16_t, 3>)
+ENTRY(qoriFilterGaussian_16s_C3R_L, run<int16_t, 3>)
+ENTRY(qoriFilterGaussianBorder_16s_C3R, runWithValue<int16_t, 3>)
+ENTRY(qoriFilterGaussian_32f_C1R, run32<float, 1>)
+ENTRY(qoriFilterGaussian_32f_C1R_L, run<float, 1>)
+ENTRY(qoriFilterGaussianBorder_32f_C1R, runWithValue<float, 1>)
+ENTRY(qoriFilterGaussian_32f_C3R, run32<float, 3>)
+ENTRY(qoriFilterGaussian_32f_C3R_L, run<float, 3>)
+ENTRY(qoriFilterGaussianBorder_32f_C3R, runWithValue<float, 3>)
+
+} // namespace qor::filters::gaussian

@@ -5,11 +5,12 @@
 
 #include "filters/pipeline/lowprecision.h"
 #include "filters/pipeline/weights.h"
+#include "frame/checks.h"
 #include "frame/entry.h"
 
 #include "qorcv/pipeline.h"
 
-namespace qor {
+namespace qor::filters::pipeline {
 namespace {
 
 template<class Src, class Dst, int K>
@@ -31,7 +32,7 @@ struct ColumnPass
             recipe(y, [&](ptrdiff_t from, ptrdiff_t to, const auto& sum) {
                 if (from >= to) return;
                 computeRow(dst.row(y), from, to, [=](auto at) {
-                    _mm_prefetch((const char*)(next + at.x), _MM_HINT_T0);
+                    prefetch(next + at.x);
                     return sum(Samples{at, where});
                 });
             });
@@ -201,16 +202,16 @@ QorResult columnPipeline(const Src* const* src, Dst* dst, int dstStep, QoriRegio
                          int kernelSize, int divisor, uint8_t* buffer)
 {
     if (!src || !dst || !taps) return qorResultNullPointer;
-    if (roi.height < 1 || roi.width < 1) return qorResultBadSize;
+    if (isEmpty(roi)) return qorResultBadSize;
     const ptrdiff_t rows = std::max<ptrdiff_t>(0, ptrdiff_t(roi.height) + kernelSize - 1);
     if (std::find(src, src + rows, nullptr) != src + rows) return qorResultNullPointer;
     if (kernelSize < 1) return qorResultBadSize;
-    if (dstStep < rowBytes<Dst>(roi.width, channels)) return qorResultStepTooSmall;
-    if (dstStep % sizeof(Dst)) return qorResultStepMisaligned;
+    const auto to = imageOf<channels>(dst, dstStep, roi);
+    if (const QorResult fault = checkSteps(to)) return fault;
     if (!buffer) return qorResultNullPointer;
     if (divisor == 0) return qorResultBadArgument;
 
-    filter(src, {dst, dstStep, roi.width, roi.height, channels}, taps, kernelSize, divisor);
+    filter(src, to, taps, kernelSize, divisor);
     return qorResultOk;
 }
 
@@ -222,19 +223,18 @@ QorResult floatColumnPipeline(const float* const* src, float* dst, int dstStep, 
 }
 
 } // namespace
-} // namespace qor
 
-ENTRY(qoriFilterColumnPipeline_16s_C1R, qor::columnPipeline<int16_t, int16_t, int16_t, 1>)
-ENTRY(qoriFilterColumnPipeline_16s_C3R, qor::columnPipeline<int16_t, int16_t, int16_t, 3>)
-ENTRY(qoriFilterColumnPipeline_16s8u_C1R, qor::columnPipeline<int16_t, uint8_t, int16_t, 1>)
-ENTRY(qoriFilterColumnPipeline_16s8u_C3R, qor::columnPipeline<int16_t, uint8_t, int16_t, 3>)
-ENTRY(qoriFilterColumnPipeline_16s8s_C1R, qor::columnPipeline<int16_t, int8_t, int16_t, 1>)
-ENTRY(qoriFilterColumnPipeline_16s8s_C3R, qor::columnPipeline<int16_t, int8_t, int16_t, 3>)
-ENTRY(qoriFilterColumnPipeline_16u_C1R, qor::columnPipeline<uint16_t, uint16_t, uint16_t, 1>)
-ENTRY(qoriFilterColumnPipeline_16u_C3R, qor::columnPipeline<uint16_t, uint16_t, uint16_t, 3>)
-ENTRY(qoriFilterColumnPipeline_32f_C1R, qor::floatColumnPipeline<1>)
-ENTRY(qoriFilterColumnPipeline_32f_C3R, qor::floatColumnPipeline<3>)
-ENTRY(qoriFilterColumnPipeline_Low_16s_C1R,
-      qor::columnPipeline<int16_t, int16_t, int16_t, 1, qor::filterColumnsInIntegers>)
-ENTRY(qoriFilterColumnPipeline_Low_16s_C3R,
-      qor::columnPipeline<int16_t, int16_t, int16_t, 3, qor::filterColumnsInIntegers>)
+ENTRY(qoriFilterColumnPipeline_16s_C1R, columnPipeline<int16_t, int16_t, int16_t, 1>)
+ENTRY(qoriFilterColumnPipeline_16s_C3R, columnPipeline<int16_t, int16_t, int16_t, 3>)
+ENTRY(qoriFilterColumnPipeline_16s8u_C1R, columnPipeline<int16_t, uint8_t, int16_t, 1>)
+ENTRY(qoriFilterColumnPipeline_16s8u_C3R, columnPipeline<int16_t, uint8_t, int16_t, 3>)
+ENTRY(qoriFilterColumnPipeline_16s8s_C1R, columnPipeline<int16_t, int8_t, int16_t, 1>)
+ENTRY(qoriFilterColumnPipeline_16s8s_C3R, columnPipeline<int16_t, int8_t, int16_t, 3>)
+ENTRY(qoriFilterColumnPipeline_16u_C1R, columnPipeline<uint16_t, uint16_t, uint16_t, 1>)
+ENTRY(qoriFilterColumnPipeline_16u_C3R, columnPipeline<uint16_t, uint16_t, uint16_t, 3>)
+ENTRY(qoriFilterColumnPipeline_32f_C1R, floatColumnPipeline<1>)
+ENTRY(qoriFilterColumnPipeline_32f_C3R, floatColumnPipeline<3>)
+ENTRY(qoriFilterColumnPipeline_Low_16s_C1R, columnPipeline<int16_t, int16_t, int16_t, 1, filterColumnsInIntegers>)
+ENTRY(qoriFilterColumnPipeline_Low_16s_C3R, columnPipeline<int16_t, int16_t, int16_t, 3, filterColumnsInIntegers>)
+
+} // namespace qor::filters::pipeline

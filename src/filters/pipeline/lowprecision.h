@@ -4,7 +4,7 @@
 #include "frame/arithmetic.h"
 #include "frame/sums.h"
 
-namespace qor {
+namespace qor::filters::pipeline {
 
 // K taps, or any number for K = 0.
 template<int K>
@@ -32,11 +32,9 @@ template<int K, class Where>
 Words narrowSum(const IntegerKernel<K>& k, Samples<SixteenFrom, Where> x)
 {
     Words sum = 0;
-    for (ptrdiff_t i = 0; i < k.n(); ++i) sum = sum + Words(sixteenWords(x.where(i) + x.at.x)) * Words(k.taps[i]);
-    const __m256i factor = _mm256_set1_epi16(k.factor);
-    const __m256i low = _mm256_mullo_epi16(sum.all, factor), high = _mm256_mulhi_epi16(sum.all, factor);
-    return {_mm256_packs_epi32(_mm256_srai_epi32(_mm256_unpacklo_epi16(low, high), 14),
-                               _mm256_srai_epi32(_mm256_unpackhi_epi16(low, high), 14))};
+    for (ptrdiff_t i = 0; i < k.n(); ++i) sum = sum + Words(load(x.where(i) + x.at.x)) * k.taps[i];
+    const auto products = interleavedInHalves((sum * k.factor).values(), highProduct(sum.values(), filled(k.factor)));
+    return packedInHalves<int16_t>(Ints(products.low) >> 14, Ints(products.high) >> 14);
 }
 template<int K, class Where>
 int16_t narrowSum(const IntegerKernel<K>& k, Samples<One, Where> x)
@@ -57,16 +55,13 @@ int16_t wideSum(const IntegerKernel<K>& k, Samples<One, Where> x)
 template<int K, class Where>
 Words wideSum(const IntegerKernel<K>& k, Samples<SixteenFrom, Where> x)
 {
-    __m256i low = _mm256_setzero_si256(), high = low;
+    IntegerSums sums;
     for (ptrdiff_t i = 0; i < k.n(); ++i) {
-        const __m256i words = sixteenWords(x.where(i) + x.at.x), tap = _mm256_set1_epi32(uint16_t(k.taps[i]));
-        low = _mm256_add_epi32(low, _mm256_madd_epi16(_mm256_unpacklo_epi16(words, words), tap));
-        high = _mm256_add_epi32(high, _mm256_madd_epi16(_mm256_unpackhi_epi16(words, words), tap));
+        const auto words = wordsOf(x, i);
+        sums.add(words, words, uint16_t(k.taps[i]));
     }
-    auto scaled = [factor = _mm256_set1_epi32(k.factor)](__m256i sum) {
-        return _mm256_srai_epi32(_mm256_slli_epi32(_mm256_mullo_epi32(sum, factor), 2), 16);
-    };
-    return {_mm256_packs_epi32(scaled(low), scaled(high))};
+    auto scaled = [&](Register<uint32_t> sum) { return Ints(sum * uint32_t(k.factor) << 2) >> 16; };
+    return packedInHalves<int16_t>(scaled(sums.low), scaled(sums.high));
 }
 
-} // namespace qor
+} // namespace qor::filters::pipeline

@@ -3,7 +3,7 @@
 
 #include "frame/sums.h"
 
-namespace qor {
+namespace qor::filters::pipeline {
 
 // Any number of taps as floats, times a factor. The first ones are ready; those of a longer kernel are made as they
 // come, since no buffer has room for them.
@@ -23,12 +23,12 @@ struct LongKernel
 template<int K, class Tap>
 struct Weights
 {
-    using Floats = std::conditional_t<K != 0, std::array<float, K>, LongKernel<Tap>>;
+    using Taps = std::conditional_t<K != 0, std::array<float, K>, LongKernel<Tap>>;
 
     const Tap* taps;
     ptrdiff_t count;
-    float f;     // one over the divisor
-    Floats k, t; // the taps as floats, and those times f
+    float f;   // one over the divisor
+    Taps k, t; // the taps as floats, and those times f
 
     ptrdiff_t n() const { return K ? K : count; }
 
@@ -67,4 +67,4 @@ auto singleOfFive(const W& w, X x)
     return w.f * fma(w.k[4], x(4), fused<2, 1>(w.k, x) + fused<3, 0>(w.k, x));
 }
 
-} // namespace qor
+} // namespace qor::filters::pipeline
