@@ -1,3 +1,46 @@
+/* qorCV: image processing and computer vision for x86-64 with AVX2 and FMA. This page holds for every function; the
+   header of each family tells the rest.
+
+   IMAGES lie in the caller's memory, and are named by three things:
+     a pointer    to the first (top left) pixel of the region to work on, which may lie inside a larger image
+     a step       from one row to the next, in BYTES, whatever the pixels are: 4 * width for packed floats.
+                  It is a multiple of the element's size, and no shorter than a row unless a family allows that
+     a region     `roi`: the width and height in pixels
+   The channels of a pixel lie side by side. x runs to the right, y down. Source and destination must not overlap unless
+   a family allows it. Pixels need no alignment beyond that of their type.
+
+   NAMES read qori<Operation>_<types>_<layout>:
+     8u 8s 16u 16s 32s 32f 64f   bits of an element; unsigned, signed or float. 1u: eight pixels a byte
+     8u16s                       from the first type to the second
+     C1 C3 C4                    channels. C3C1: from three to one. C3C: one of three, the "channel of interest"
+     M                           with a mask of one byte a pixel, which selects those where it is not 0
+     I                           in place
+     R                           on a region, with steps
+     Sfs                         integer results are multiplied by 2 to the power -scaleFactor
+     _L                          sizes and steps have 64 bits
+
+   MEMORY is never allocated by the library. What a function needs besides its images comes in three steps:
+     1. A size query (...GetSize, ...GetBufferSize) tells the bytes of a spec or state, and of a work buffer.
+     2. You allocate them, at any address: malloc will do. An initialiser (...Init) builds the spec or state there.
+        It must then stay where it is, neither moved nor copied. To be rid of it, free the memory.
+     3. The function runs as often as you like. A work buffer keeps nothing from one call to the next.
+
+   THREADS may call any functions at once. They may share sources and specs, but no destination, no work buffer and no
+   state that a run writes: that of the background model, the tracker, a pyramid's layer or inpainting.
+
+   BORDERS: a filter's window reaches beyond its region, and a QoriBorderWord tells what it finds there. That is one
+   border type, such as qoriEdgeReplicate, OR-ed with the sides on which the real pixels are in memory and shall be
+   read: qoriEdgeReplicate | qoriEdgeMemTop. Only qoriEdgeMemAll needs no type beside it. Other words give
+   qorResultBorderUnsupported. The border value counts for qoriEdgeConstant alone.
+
+   STATUSES: 0 is success. Above 0 is a warning, and the results are there. Below 0 is an error, and as a rule nothing
+   was written. Every function may give
+     qorResultNullPointer      a pointer that it needs is null
+     qorResultBadSize          a width, height, length or count is below 1
+     qorResultStepTooSmall     a step is shorter than its row
+     qorResultStepMisaligned   a step is no multiple of the element's size
+     qorResultSizeOver32Bit    a size does not fit the integer that is to hold it
+   The families name their others; qorcv/types.h has the numbers. */
 #ifndef QORCV_H
 #define QORCV_H
 

@@ -8,8 +8,9 @@ extern "C" {
 #endif
 
 /*
- * Filters with a fixed window of 3x3 or 5x5 pixels. The buffer needs the size that the filter's query tells, at any
- * address. Where source and destination have the same type they may be the same image.
+ * Filters with a fixed window: qoriMask3x3 or qoriMask5x5, else qorResultMaskSizeUnsupported. The border is replicated,
+ * mirrored or constant. The buffer needs the size that the filter's query tells. Where source and destination have the
+ * same type they may be the same image.
  */
 
 /*
@@ -59,7 +60,7 @@ QorResult qoriFilterSobelCrossBorder_32f_C1R(const float* src, int32_t srcStep, 
 
 /*
  * The Sobel kernel of an odd length for a derivative of an order below the length; 0 smooths. A negative sign negates
- * it. Elements of 16 bits wrap around from a length of 19 on.
+ * it. Elements of 16 bits wrap around from a length of 19 on. Other lengths and orders give qorResultBadSize.
  */
 QorResult qoriGenSobelKernel_16s(int16_t* kernel, int32_t length, int32_t order, int32_t sign);
 QorResult qoriGenSobelKernel_32f(float* kernel, int32_t length, int32_t order, int32_t sign);

@@ -7,11 +7,19 @@
 extern "C" {
 #endif
 
-/* Gaussian smoothing of 8u, 16u, 16s and 32f images with one or three channels. The kernel size is odd and at least 3.
-   A spec, built once by an initialiser in memory of the reported size, serves any number of runs at once; each of these
-   needs a buffer of its own. Source and destination may be the same image.
+/* Gaussian smoothing of 8u, 16u, 16s and 32f images with one or three channels. Source and destination may be the same
+   image. The border is replicated, mirrored or constant.
 
-   A border value points to one value for each channel; it is read for a constant border only. */
+       qoriFilterGaussianGetBufferSize(roi, 5, qorPixel8u, 1, &specSize, &bufferSize);
+       ... allocate spec and buffer ...
+       qoriFilterGaussianInit(roi, 5, 1.0f, qoriEdgeReplicate, qorPixel8u, 1, spec, buffer);
+       qoriFilterGaussianBorder_8u_C1R(src, srcStep, dst, dstStep, roi, 0, spec, buffer);
+
+   The kernel size is odd and at least 3, and sigma is above 0: else qorResultBadArgument. A size of 4 to 6 sigmas holds
+   the whole bell. Other types give qorResultDataTypeUnsupported, other channels qorResultChannelsUnsupported. An
+   initialiser wants a buffer that is not null; the run's will do. A spec serves every region, with a buffer for it.
+
+   A border value that is a pointer points to one value for each channel; it is read for a constant border only. */
 
 /* With 64-bit sizes. */
 QorResult qoriFilterGaussianGetSpecSize_L(int32_t kernelSize, QorPixelType dataType, int32_t channels,

@@ -10,7 +10,10 @@ extern "C" {
 /* Filters one pass at a time, for callers who keep the rows between the passes themselves: first along the rows, then
    down the columns. Each output is the sum of the pixels in its window, each weighted by the tap at its place (the taps
    are not reversed), over the divisor; it is rounded to nearest and saturated. Floats have no divisor, and 16u taps are
-   unsigned.
+   unsigned. The border is replicated, mirrored or constant. Each pass needs a buffer: see the queries at the end.
+
+   A divisor of 0 gives qorResultBadArgument, and so does a negative one along 16u rows. An anchor other than 0 to
+   kernelSize - 1 gives qorResultAnchorOutside.
 
    Low precision is quick and works in integers alone: results are rounded down, a divisor of 3 counts as 3.0002, one
    beyond 16384 gives 0, and sums that leave 16 bits wrap. */

@@ -16,8 +16,8 @@ typedef struct QoriFillRegion
 } QoriFillRegion;
 
 /* Flood fills give a new value to the seed pixel and to all that is connected with it, through 4 or 8 neighbours.
-   Values and differences of three-channel images are pointers to three numbers. The region's record is written at the
-   end.
+   Values and differences of three-channel images are pointers to three numbers. The record `region` must not be null;
+   it is written at the end. A seed outside the image gives qorResultValueOutOfRange.
 
    Pixels that are equal to the seed. Where the seed holds the new value already, nothing is written, nor is the
    record. */
@@ -87,7 +87,8 @@ QorResult qoriFloodFill_Range8Con_32f_C3IR(float* image, int32_t step, QoriRegio
                                            const float* newVal, const float* lowDiff, const float* upDiff,
                                            QoriFillRegion* region, uint8_t* buffer);
 
-/* Pixels from `lowDiff` below the value of a neighbour that has joined to `upDiff` above it. */
+/* Pixels from `lowDiff` below the value of a neighbour that has joined to `upDiff` above it. A negative
+   difference gives qorResultValueOutOfRange. */
 QorResult qoriFloodFillGetSize_Grad(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriFloodFill_Grad4Con_8u_C1IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed, uint8_t newVal,
                                          uint8_t lowDiff, uint8_t upDiff, QoriFillRegion* region, uint8_t* buffer);
@@ -124,7 +125,8 @@ QorResult qoriFloodFill_Grad8Con_32f_C3IR(float* image, int32_t step, QoriRegion
 
 /* Numbers the connected parts of the pixels that are not 0, in the order of their first pixels, from `minLabel` to
    `maxLabel` and then from `minLabel` again; `number` counts the parts. The norm tells the neighbours: qoriNormL1 for
-   4, qoriNormInf for 8. */
+   4, qoriNormInf for 8. Labels go from 1 to one below the largest value of the type, 254 for 8u. Other labels and
+   norms give qorResultBadArgument. */
 QorResult qoriLabelMarkersGetBufferSize_8u_C1R(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriLabelMarkersGetBufferSize_16u_C1R(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriLabelMarkersGetBufferSize_8u32s_C1R(QoriRegionSize roi, int32_t* bufferSize);
@@ -137,7 +139,9 @@ QorResult qoriLabelMarkers_8u32s_C1R(const uint8_t* src, int32_t srcStep, int32_
                                      int32_t* number, uint8_t* buffer);
 
 /* Gives `speckleVal` to the blobs of at most `maxSpeckleSize` pixels. Neighbours belong to one blob when they differ by
-   at most `maxDiff`; pixels that hold `speckleVal` belong to none. The norm is qoriNormL1: 4 neighbours. */
+   at most `maxDiff`; pixels that hold `speckleVal` belong to none. The norm is qoriNormL1, 4 neighbours;
+   others give qorResultNormUnsupported. The query takes the four types below (qorResultDataTypeUnsupported) and one
+   channel (qorResultChannelCountUnsupported). Steps are not checked. */
 QorResult qoriMarkSpecklesGetBufferSize(QoriRegionSize roi, QorPixelType dataType, int32_t channels,
                                         int32_t* bufferSize);
 QorResult qoriMarkSpeckles_8u_C1IR(uint8_t* image, int32_t step, QoriRegionSize roi, uint8_t speckleVal,

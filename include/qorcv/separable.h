@@ -13,9 +13,12 @@ extern "C" {
    (n - 1) / 2 pixels to the left or up, and the rest to the right or down. The kernels are 16-bit taps with a divisor
    for 8u and 16s images, and floats for 16u and 32f images. Each of the two passes divides by the divisor.
 
-   A spec, built once by an initialiser in memory of the reported size, must stay where it was built. It serves any
-   number of runs at once; each of these needs a buffer of its own. Source and destination of one type may be the same
-   image. */
+   Ask for the sizes of spec and buffer, build the spec, then run. The border is replicated, mirrored or constant.
+   Source and destination of one type may be the same image.
+
+   Other types give qorResultDataTypeUnsupported, other channels qorResultChannelsUnsupported. A run whose spec has the
+   other kind of taps gives qorResultSpecMismatch: so the 8u runs refuse the spec that the float initialiser builds for
+   qorPixel8u. */
 
 /* `tapsType` is qorPixel16s or qorPixel32f. */
 QorResult qoriFilterSeparableGetSpecSize(QoriRegionSize kernelSize, QorPixelType tapsType, int32_t channels,
@@ -23,7 +26,7 @@ QorResult qoriFilterSeparableGetSpecSize(QoriRegionSize kernelSize, QorPixelType
 QorResult qoriFilterSeparableGetBufferSize(QoriRegionSize roi, QoriRegionSize kernelSize, QorPixelType dataType,
                                            QorPixelType tapsType, int32_t channels, int32_t* bufferSize);
 
-/* The divisor is not 0. `reserved` is any number. */
+/* A divisor of 0 gives qorResultZeroDivisor. `reserved` is any number. */
 QorResult qoriFilterSeparableInit_16s(const int16_t* rowKernel, const int16_t* columnKernel, QoriRegionSize kernelSize,
                                       int32_t divisor, int32_t reserved, QorPixelType dataType, int32_t channels,
                                       QoriFilterSeparableSpec* spec);

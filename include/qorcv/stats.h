@@ -80,7 +80,8 @@ QorResult qoriAddWeighted_32f_C1IMR(const float* src, int32_t srcStep, const uin
 QorResult qoriAddWeighted_32f_C1R(const float* src1, int32_t src1Step, const float* src2, int32_t src2Step, float* dst,
                                   int32_t dstStep, QoriRegionSize roi, float alpha);
 
-/* Where the silhouette is not 0, the history becomes `timestamp`; elsewhere what is older than `duration` becomes 0. */
+/* Where the silhouette is not 0, the history becomes `timestamp`; elsewhere what is older than `duration` becomes 0.
+   A negative duration gives qorResultValueOutOfRange. */
 QorResult qoriUpdateMotionHistory_32f_C1IR(const float* silhouette, int32_t silhouetteStep, float* history,
                                            int32_t historyStep, QoriRegionSize roi, float timestamp, float duration);
 QorResult qoriUpdateMotionHistory_8u32f_C1IR(const uint8_t* silhouette, int32_t silhouetteStep, float* history,
@@ -89,7 +90,7 @@ QorResult qoriUpdateMotionHistory_16u32f_C1IR(const uint16_t* silhouette, int32_
                                               int32_t historyStep, QoriRegionSize roi, float timestamp, float duration);
 
 /* Measures of the pixels whose mask byte is not 0, or of all pixels where there is no mask. C3C: of the channel of
-   interest `coi`, 1 to 3; the mask has one byte a pixel all the same. */
+   interest `coi`, 1 to 3 (else qorResultChannelOfInterestOutside); the mask has one byte a pixel all the same. */
 
 /* The mean; 0 when the mask selects nothing. */
 QorResult qoriMean_8u_C1MR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
@@ -294,7 +295,15 @@ QorResult qoriNormRel_L2_32f_C3CMR(const float* src1, int32_t src1Step, const fl
                                    double* norm);
 
 /* A model of the background that learns from frame to frame: each pixel keeps a mixture of colours, each with a weight
-   and a variance. The state is built in the caller's memory, where it stays. */
+   and a variance.
+
+       QoriBackgroundMixtureModel model = {500, 5, 15, 4, 75, 16, 0.9f, 9, 0.05f, 127, 1, 0.5f};  (values to start from)
+       qoriFGMMGetBufferSize_8u_C3R(roi, 5, &stateSize);
+       ... allocate the state ...
+       qoriFGMMInit_8u_C3R(roi, 5, &model, state);
+       for each frame: qoriFGMMForeground_8u_C3R(frame, frameStep, marks, marksStep, roi, state, NULL, -1);
+
+   The model is copied. Variances are in gray levels squared. */
 struct QoriBackgroundMixtureModel
 {
     uint32_t frameWindow;  /* the automatic learning rate falls to 1 / frameWindow */
@@ -311,14 +320,17 @@ struct QoriBackgroundMixtureModel
     float shadowBrightnessMin;   /* a shadow has at least this share of the background's brightness */
 };
 
-/* The state has room for `maxNumGaussians` colours a pixel. It uses all of them until an update is given a model: the
-   first model's `numGaussians` is not read. */
+/* The state has room for `maxNumGaussians` colours a pixel: 1 to 255, else qorResultBadArgument. It uses all of them
+   until an update is given a model: the first model's `numGaussians` is not read. */
 QorResult qoriFGMMGetBufferSize_8u_C3R(QoriRegionSize roi, int32_t maxNumGaussians, int32_t* stateSize);
 QorResult qoriFGMMInit_8u_C3R(QoriRegionSize roi, int32_t maxNumGaussians, const QoriBackgroundMixtureModel* model,
                               QoriBackgroundMixtureState* state);
 
-/* Learns a frame and marks its foreground: 0 for background, 255 for foreground, the model's value for shadows. Without
-   a model the last one stays in force. A negative learning rate asks for the automatic one. */
+/* Learns a frame and marks its foreground: 0 for background, 255 for foreground, the model's value for shadows. `dst`
+   has one channel. The first frame, of which nothing is known, is all foreground or shadow. Without a model the last
+   one stays in force; one with more colours than the state has room for, or none, gives qorResultBadArgument. The
+   learning rate, 0 to 1, is the weight of this frame; a negative one asks for the automatic one. The region is that of
+   the initialiser: one of more pixels gives qorResultBadSize. */
 QorResult qoriFGMMForeground_8u_C3R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
                                     QoriRegionSize roi, QoriBackgroundMixtureState* state,
                                     const QoriBackgroundMixtureModel* model, double learningRate);
