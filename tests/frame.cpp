@@ -1,5 +1,6 @@
 #include "frame/arithmetic.h"
 #include "frame/cache.h"
+#include "frame/elementary.h"
 #include "frame/lanes.h"
 #include "frame/rounding.h"
 #include "frame/scan.h"
@@ -199,15 +200,58 @@ TEST(Arithmetic, ScalesRealNumbersWithEachRounding)
 TEST(Arithmetic, ScalesExactDifferencesProductsAndMagnitudes)
 {
     for (const auto& [difference, half] : {std::pair(1, 0), {3, 2}, {5, 2}, {7, 4}})
-        EXPECT_EQ(scaled<int16_t>(difference, 1), half);
+        EXPECT_EQ(scaledDifference<int16_t>(difference + 9, 9, 1), half);
     for (const auto& [factor, product] : {std::pair(0, 32767), {30, 1}, {31, 0}})
-        EXPECT_EQ(scaled<int16_t>(-32768 * -32768, factor), product) << factor;
-    auto magnitude = [](int64_t x, int64_t y, int factor) {
-        return scaled<int16_t>(std::sqrt(double(x * x + y * y)), factor);
-    };
-    EXPECT_EQ(magnitude(3, 4, 0), 5);
-    EXPECT_EQ(magnitude(-32768, -32768, 0), 32767);
-    EXPECT_EQ(magnitude(5, 0, 1), 2);
+        EXPECT_EQ(scaledProduct<int16_t>(-32768, -32768, factor), product) << factor;
+    EXPECT_EQ(scaledMagnitude(3, 4, 0), 5);
+    EXPECT_EQ(scaledMagnitude(-32768, -32768, 0), 32767);
+    EXPECT_EQ(scaledMagnitude(5, 0, 1), 2);
+}
+
+TEST(Arithmetic, RoundsHalvesAwayFromZero)
+{
+    constexpr auto away = Rounding::halvesAway;
+    for (const auto& [value, result] : {std::pair(2.5f, 3), {-2.5f, -3}, {0.49999997f, 0}, {300, 127}, {-300, -128}})
+        EXPECT_EQ((scaled<int8_t, away>(value, 0)), result) << value;
+    EXPECT_EQ((scaled<int32_t, away>(-5.0, 1)), -3);
+    EXPECT_EQ((scaled<int32_t, away>(1e10, 0)), INT32_MAX);
+    EXPECT_EQ((scaled<int32_t, away>(int64_t(5) << 59, 60)), 3);
+    EXPECT_EQ((scaled<int32_t, away>((int64_t(5) << 59) - 1, 60)), 2); // a double would make it a half
+}
+
+TEST(Arithmetic, MeasuresInterleavedPairs)
+{
+    float lengths[2];
+    magnitudesOfPairs(std::array<float, 4>{3, -4, -5, 12}.data(), lengths, 2);
+    EXPECT_TRUE(sameValues(lengths, std::array{5.0f, 13.0f}));
+    int16_t halves[2];
+    magnitudesOfPairs(std::array<int16_t, 4>{3, -4, -32768, -32768}.data(), halves, 2, 1);
+    EXPECT_TRUE(sameValues(halves, std::array<int16_t, 2>{2, 23170}));
+}
+
+TEST(Arithmetic, ReplacesWhatLiesBeyondAThreshold)
+{
+    for (const auto& [x, result] : {std::pair(-1.0f, 0.0f), {2, 2}, {NAN, 0}})
+        EXPECT_EQ(thresholded<Beyond::below>(x, 0.0f, 0.0f), result);
+    EXPECT_EQ(thresholded<Beyond::above>(uint8_t(7), uint8_t(7), uint8_t(255)), 7);
+    EXPECT_EQ(thresholded<Beyond::above>(uint8_t(8), uint8_t(7), uint8_t(255)), 255);
+}
+
+TEST(Arithmetic, SpreadsBytesToEveryFourthPlace)
+{
+    uint8_t pixels[] = {9, 9, 9, 9, 9}, back[2];
+    spreadToFourths(std::array<uint8_t, 2>{1, 2}.data(), pixels, 2);
+    EXPECT_TRUE(sameValues(pixels, std::array<uint8_t, 5>{1, 9, 9, 9, 2}));
+    gatherFourths(pixels, back, 2);
+    EXPECT_TRUE(sameValues(back, std::array<uint8_t, 2>{1, 2}));
+}
+
+TEST(Arithmetic, FunctionsOfDoublesHoldFarOut)
+{
+    volatile double power = 700, angle = 1e22; // not for the compiler to work out
+    EXPECT_DOUBLE_EQ(exponential(power), 1.0142320547350045e304);
+    EXPECT_DOUBLE_EQ(sineAndCosine(angle)[0], -0.8522008497671888);
+    EXPECT_DOUBLE_EQ(sineAndCosine(angle)[1], 0.5232147853951389);
 }
 
 TEST(Arithmetic, DividesByTheReciprocal)
