@@ -30,6 +30,7 @@ struct Sixteen
 
     friend Sixteen operator+(Sixteen a, Sixteen b) { return {a.low + b.low, a.high + b.high}; }
     friend Sixteen operator-(Sixteen a, Sixteen b) { return {a.low - b.low, a.high - b.high}; }
+    friend Sixteen operator-(Sixteen v) { return {-v.low, -v.high}; }
     friend Sixteen operator*(Sixteen a, Sixteen b) { return {a.low * b.low, a.high * b.high}; }
     friend Sixteen fma(Sixteen a, Sixteen b, Sixteen c)
     {
