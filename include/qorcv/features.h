@@ -15,6 +15,75 @@ extern "C" {
 
 /* ---- FAST corners ---- */
 
+/* A pixel of an 8-bit image is a corner where arcLength points in a row, on a circle around it, are all brighter than
+   it by more than a threshold, or all darker. Its score is the least such contrast along the best of these arcs. A
+   pixel whose circle leaves the image is no corner.
+
+       const int32_t options = qoriFastNCircle | qoriFastNScore | qoriFastNSuppress;
+       const QoriPos origin = {0, 0};
+       qoriFastNGetSize(size, 3, 9, 0, options, qorPixel8u, 1, &specSize);     then allocate spec
+       qoriFastNInit(size, 3, 9, 0, options, 20.f, qorPixel8u, 1, spec);
+       qoriFastNGetBufferSize(spec, size, &bufferSize);                        then allocate buffer
+       qoriFastN_8u_C1R(src, srcStep, map, mapStep, scores, scoresStep, &count, origin, size, spec, buffer);
+       qoriFastN2DToVec_8u(map, mapStep, scores, scoresStep, corners, size, maxLen, &count, spec);
+
+   No step is checked, and any may be negative. A spec that was never built gives qorResultSpecMismatch. */
+
+/* The options of a search; a word that breaks these rules gives qorResultBadArgument. */
+enum {
+    qoriFastNOrientation = 0x01, /* corners get the bin of their direction */
+    qoriFastNSuppress = 0x02,    /* drops a corner beside one of a higher score, of either kind; needs qoriFastNScore */
+    qoriFastNCircle = 0x04,      /* must always be set */
+    qoriFastNScore = 0x20        /* there is an image of scores; without this option it may be null */
+};
+
+/* A spec for images of srcSize, of the type qorPixel8u and one channel. Start from the values above.
+
+       circleRadius    1      2       3       5        7        9        others: qorResultBadArgument
+       its points      8      12      16      28       40       52
+       arcLength       5-8    7-12    9-16    15-28    21-40    27-52    others: qorResultValueOutOfRange
+
+   With qoriFastNOrientation there are 1 to 64 orientationBins (else qorResultValueOutOfRange); without it their number
+   is ignored. The threshold is at least 0 (else qorResultNegativeThreshold, for NaN too) and loses its fraction; from
+   255 on nothing is found. */
+QorResult qoriFastNGetSize(QoriRegionSize srcSize, int32_t circleRadius, int32_t arcLength, int32_t orientationBins,
+                           int32_t options, QorPixelType dataType, int32_t channels, int32_t* specSize);
+QorResult qoriFastNInit(QoriRegionSize srcSize, int32_t circleRadius, int32_t arcLength, int32_t orientationBins,
+                        int32_t options, float threshold, QorPixelType dataType, int32_t channels, QoriFastNSpec* spec);
+
+/* Searches a region and counts its corners. src is the first pixel of the whole image, while the map and the scores
+   begin at the region's. They hold what a search of the whole image has there, with suppression too. A byte of the map
+   is 0x40 for a bright arc, 0x80 for a dark one, and 0, like the score, where there is no corner.
+
+   With qoriFastNOrientation its low six bits are the bin of the direction in which the circle is brightest. Bin 0
+   begins at the left, and a quarter turn on lies down. An angle just below a full turn can round up to the bin
+   orientationBins itself (0 if that is 64): give a histogram one entry more.
+
+   A region that reaches beyond the image is clipped, the outputs begin at the first pixel of what is left, and the
+   answer is qorResultRegionClipped. If nothing is left, nothing is written, not even the count. */
+QorResult qoriFastNGetBufferSize(const QoriFastNSpec* spec, QoriRegionSize roi, int32_t* bufferSize);
+QorResult qoriFastN_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* map, int32_t mapStep, uint8_t* scores,
+                           int32_t scoresStep, int32_t* count, QoriPos roiOffset, QoriRegionSize roi,
+                           const QoriFastNSpec* spec, uint8_t* buffer);
+
+typedef struct QoriFastNCorner
+{
+    int32_t x, y;        /* in the map */
+    int32_t cornerType;  /* 1 for a dark arc, 0 for a bright one */
+    int32_t orientation; /* the bin; -1 without qoriFastNOrientation */
+    float angle;         /* where that bin begins, from 0 to 360 degrees; or -1 */
+    float score;         /* -1 without qoriFastNScore */
+} QoriFastNCorner;
+#ifdef __cplusplus
+static_assert(sizeof(QoriFastNCorner) == 24, "the record's layout is part of the interface");
+#endif
+
+/* Lists the first maxLen corners of a map, row by row; every byte but 0 is one. The count is that of all corners: where
+   it exceeds maxLen, some were left out, and no status says so. maxLen may be 0, but the array may never be null. */
+QorResult qoriFastN2DToVec_8u(const uint8_t* map, int32_t mapStep, const uint8_t* scores, int32_t scoresStep,
+                              QoriFastNCorner* corners, QoriRegionSize roi, int32_t maxLen, int32_t* count,
+                              const QoriFastNSpec* spec);
+
 #ifdef __cplusplus
 }
 #endif
