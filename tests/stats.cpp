@@ -6,6 +6,7 @@
 #include "stats/extremes.h"
 #include "stats/totals.h"
 
+#include <cpuid.h>
 #include <numeric>
 #include <optional>
 
@@ -567,6 +568,27 @@ TEST(Stats, SquaresOfAnyRegionAreSummedExactly)
         if (i % ExactSum::stepsHeld == 0) squares.widen();
     }
     EXPECT_EQ(double(squares.total()), 65536.0 * 65540 * 65535 * 65535);
+}
+
+// Upper halves of registers that stay in use slow a caller's SSE code.
+TEST(Stats, LeaveTheUpperHalvesFree)
+{
+    unsigned eax, other;
+    if (!__get_cpuid_count(13, 1, &eax, &other, &other, &other) || !(eax & 4))
+        GTEST_SKIP() << "the processor won't tell";
+    auto areInUse = [] {
+        unsigned states, high;
+        asm volatile("xgetbv" : "=a"(states), "=d"(high) : "c"(1) : "memory");
+        return states & 4;
+    };
+    const std::vector<uint8_t> mask(21, 1);
+    const std::vector<float> row(21, 1);
+    double norm;
+    float most;
+    qoriNorm_L1_32f_C1MR(row.data(), 84, mask.data(), 21, {21, 1}, &norm);
+    EXPECT_FALSE(areInUse());
+    qoriMinMaxIndx_8u_C1R(mask.data(), 21, {21, 1}, nullptr, &most, nullptr, nullptr);
+    EXPECT_FALSE(areInUse());
 }
 
 TEST(Stats, ExtremesOfAllChannels)
