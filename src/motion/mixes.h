@@ -1,0 +1,115 @@
+// A sample between pixels is a mix of its four neighbours. All samples of a window lie at the same fractions of a
+// pixel, so one set of weights serves them. Every mix gives up to eight samples as a register of 32-bit elements:
+//
+//     among(upper, lower)    from two rows of pixels and their right neighbours, as `neighboursAt` loads them
+//     along(row)             from one row alone: above and below the image
+//     down(upper, lower)     from two pixels of a column, in all elements: left and right of the image
+//     corner(pixel)          from one pixel, in all elements
+#pragma once
+
+#include "frame/registers.h"
+
+namespace qor::motion {
+
+// For bytes into integers. The weights have 14 bits behind the point and add up to exactly 1.
+class FixedMix
+{
+public:
+    static constexpr int bits = 14, one = 1 << bits;
+    static constexpr int lowestScale = 1 - bits, highestScale = 31 - bits;
+
+    // A negative fraction counts back from the next pixel. Results are multiplied by 2 to the power -scale.
+    FixedMix(float fx, float fy, int scale)
+        : right(weightOf(fx)), below(weightOf(fy)), shift(bits + scale), half(1 << (shift - 1))
+    {
+        auto product = [](int a, int b) { return (a * b >> bits) + 1; };
+        const int left = one - right, above = one - below;
+        int weights[] = {product(left, above), product(left, below), product(right, above), product(right, below)};
+        *std::max_element(weights, weights + 4) += one - (weights[0] + weights[1] + weights[2] + weights[3]);
+        upperWeights = inTurns(weights[0], weights[2]);
+        lowerWeights = inTurns(weights[1], weights[3]);
+    }
+
+    using Neighbours = Register<int16_t>; // each pixel is followed by its right neighbour
+
+    template<int n>
+    static Neighbours neighboursAt(const uint8_t* p)
+    {
+        return widened<int16_t>(interleavedInHalves(loadFirstAs<uint8_t, n>(p), loadFirstAs<uint8_t, n>(p + 1)).low)
+            .low;
+    }
+
+    Ints among(Neighbours upper, Neighbours lower) const
+    {
+        return result(pairProducts(upper, upperWeights) + pairProducts(lower, lowerWeights));
+    }
+    // Sixteen samples at once, saturated: a long row goes faster so.
+    template<class Word>
+    Register<Word> sixteenAmong(const uint8_t* upper, const uint8_t* lower) const
+    {
+        auto inHalves = [](const uint8_t* p) {
+            return interleavedInHalves(loadAs<int16_t>(p), loadAs<int16_t>(p + 1));
+        };
+        const Pair<int16_t> a = inHalves(upper), b = inHalves(lower);
+        return packedInHalves<Word>(among(a.low, b.low), among(a.high, b.high));
+    }
+    Ints along(Neighbours row) const { return result(pairProducts(row, inTurns(one - right, right))); }
+    Ints down(int upper, int lower) const { return result(filled((one - below) * upper + below * lower)); }
+    Ints corner(int pixel) const { return result(filled(one * pixel)); }
+
+private:
+    static int weightOf(float fraction) { return truncated(fma(fraction, one, fraction < 0 ? one + 0.5f : 0.5f)); }
+    static Register<int16_t> inTurns(int a, int b) { return Register<int16_t>(filled(a | b << 16)); }
+    Ints result(Ints sum) const { return (sum + half) >> filled(shift); }
+
+    int right, below, shift, half;
+    Register<int16_t> upperWeights, lowerWeights;
+};
+
+// For any pixels into floats.
+class FloatMix
+{
+public:
+    FloatMix(float fx, float fy)
+        : fx(fx), fy(fy), upperLeft(fma(-fx, 1 - fy, 1 - fy)), upperRight(fma(-fy, fx, fx)),
+          lowerLeft(fma(-fx, fy, fy)), lowerRight(fx * fy)
+    {
+    }
+
+    struct Neighbours
+    {
+        Floats left, right;
+    };
+
+    template<int n, class T>
+    static Neighbours neighboursAt(const T* p)
+    {
+        return {loadFirstAs<float, n>(p), loadFirstAs<float, n>(p + 1)};
+    }
+
+    // Nothing is fused: the integers of `RoundedMix` depend on it.
+    Floats among(Neighbours upper, Neighbours lower) const
+    {
+        return (upperLeft * upper.left + upperRight * upper.right)
+               + (lowerLeft * lower.left + lowerRight * lower.right);
+    }
+    Floats along(Neighbours row) const { return fma(filled(1 - fx), row.left, fx * row.right); }
+    Floats down(float upper, float lower) const { return filled((1 - fy) * upper + fy * lower); }
+    Floats corner(float pixel) const { return filled(pixel); }
+
+private:
+    float fx, fy, upperLeft, upperRight, lowerLeft, lowerRight;
+};
+
+// For 16-bit pixels into their own type. Above and below the image the fraction of a result is cut off.
+struct RoundedMix : FloatMix
+{
+    using FloatMix::FloatMix;
+
+    Ints among(Neighbours upper, Neighbours lower) const { return rounded(FloatMix::among(upper, lower)); }
+    Ints along(Neighbours row) const { return truncated(FloatMix::along(row)); }
+    Ints down(float upper, float lower) const { return rounded(FloatMix::down(upper, lower)); }
+    Ints corner(int pixel) const { return filled(pixel); }
+};
+
+} // namespace qor::motion
