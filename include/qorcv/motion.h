@@ -7,8 +7,9 @@
 extern "C" {
 #endif
 
-/* Images between their pixels, along lines and through lenses. Pixel (x, y) lies at the whole numbers x and y; between
-   pixels, the four neighbours are mixed bilinearly. Source and destination must not overlap unless it is said. */
+/* Images between their pixels, along lines, through lenses and in motion. Pixel (x, y) lies at the whole numbers x and
+   y; between pixels, the four neighbours are mixed bilinearly. Source and destination must not overlap unless it is
+   said. */
 
 /* Sub-pixel copy: dst(x, y) is the source at (x + fx, y + fy), where fx and fy, from 0 to 1, are the fractions of dx
    and dy. Move `src` by the whole pixels yourself: -0.25 acts as 0.75, and what is not finite as 0. One more column and
@@ -107,6 +108,71 @@ QorResult qoriUndistortRadial_32f_C3R(const float* src, int32_t srcStep, float* 
 QorResult qoriCreateMapCameraUndistort_32f_C1R(float* xMap, int32_t xMapStep, float* yMap, int32_t yMapStep,
                                                QoriRegionSize roi, float fx, float fy, float cx, float cy, float k1,
                                                float k2, float p1, float p2, uint8_t* buffer);
+
+/* The pyramidal Lucas-Kanade tracker follows points from one image to the next: from level maxLev down to 0, it moves a
+   window of winSize x winSize samples in the second image until it matches the one around the point in the first. The
+   point needs texture in both directions, like a corner. With the pyramids of pyramid.h, and `size` that of the images:
+
+       qoriPyramidGetSize(&blockSize, &bufferSize, 3, size, 2);
+       qoriPyramidLayerDownGetSize_8u_C1R(size, 5, &layerSize, &layerBufferSize, 2);
+       qoriOpticalFlowPyrLKGetSize(21, size, qorPixel8u, 0, &stateSize);
+       ... allocate them, the pyramid's block twice ...
+       qoriPyramidLayerDownInit_8u_C1R(&layer, size, kernel, 5, qoriPyramidBilinear, layerBlock, layerBuffer, 2);
+       qoriOpticalFlowPyrLKInit_8u_C1R(&state, size, 21, 0, stateBlock);
+
+       for (k = 0; k < 2; ++k) {
+           qoriPyramidInit(&pyramids[k], 3, size, blocks[k], buffer, 2);
+           p = pyramids[k];
+           ... set p->images[i] and p->steps[i]: image k for i = 0, room for p->sizes[i] up to p->topLevel ...
+           for (i = 0; i < p->topLevel; ++i)
+               qoriPyramidLayerDown_8u_C1R(p->images[i], p->steps[i], p->sizes[i],
+                                           p->images[i + 1], p->steps[i + 1], p->sizes[i + 1], layer);
+       }
+
+       memcpy(next, prev, count * sizeof *next);
+       qoriOpticalFlowPyrLK_8u_C1R(pyramids[0], pyramids[1], prev, next, status, error, count,
+                                   21, pyramids[0]->topLevel, 30, 0.01f, state);
+
+   The kernel is 1 4 6 4 1. In a video, the second pyramid becomes the first, and only the other is filled anew.
+
+   A state serves any number of runs of its own pixel type and winSize, one at a time. Any roi serves images of any
+   size; it only decides what `next` holds for a lost point, and last bits. The hint has no effect. A type other than
+   qorPixel8u, qorPixel16u and qorPixel32f is qorResultDataTypeUnsupported. */
+QorResult qoriOpticalFlowPyrLKGetSize(int32_t winSize, QoriRegionSize roi, QorPixelType type, QorAccuracyHint hint,
+                                      int32_t* stateSize);
+QorResult qoriOpticalFlowPyrLKInit_8u_C1R(QoriOpticalFlowPyrLKState** state, QoriRegionSize roi, int32_t winSize,
+                                          QorAccuracyHint hint, uint8_t* block);
+QorResult qoriOpticalFlowPyrLKInit_16u_C1R(QoriOpticalFlowPyrLKState** state, QoriRegionSize roi, int32_t winSize,
+                                           QorAccuracyHint hint, uint8_t* block);
+QorResult qoriOpticalFlowPyrLKInit_32f_C1R(QoriOpticalFlowPyrLKState** state, QoriRegionSize roi, int32_t winSize,
+                                           QorAccuracyHint hint, uint8_t* block);
+
+/* `prev` holds the points in the first image. `next` holds a guess for each on entry, such as the point itself, and its
+   place in the second image on return; both in pixels of level 0. On each level a point takes up to maxIter steps (at
+   least 1), and stops at one shorter than `threshold` pixels of that level (at least 0). Each level at rate 2 doubles
+   the move that can be found, which is a few pixels on level 0 alone.
+
+   Status 0: tracked, even if the steps have not settled or the last one has left the image. The error is then the root
+   of the mean squared difference of the two windows, in pixel values: reject a point whose error is large.
+   Status k > 0: lost on level k - 1, with error 0. Either a window lay outside the image, and `next` holds the estimate
+   at that moment; or there was no texture, or the second pyramid has no valid image on that level. Then `next` holds
+   what was found on the levels smaller than the state's roi in both directions, or else the guess.
+
+   The sizes and scales of the first pyramid serve both. Its levels 0 to maxLev are checked like any image. A winSize
+   other than the state's, or a numFeat below 1, is qorResultBadSize. A maxLev below 0, above 126 or above either
+   topLevel is qorResultBadArgument, and so is a maxIter or a threshold out of its range. */
+QorResult qoriOpticalFlowPyrLK_8u_C1R(const QoriPyramidLevels* first, const QoriPyramidLevels* second,
+                                      const QoriPos32f* prev, QoriPos32f* next, int8_t* status, float* error,
+                                      int32_t numFeat, int32_t winSize, int32_t maxLev, int32_t maxIter,
+                                      float threshold, QoriOpticalFlowPyrLKState* state);
+QorResult qoriOpticalFlowPyrLK_16u_C1R(const QoriPyramidLevels* first, const QoriPyramidLevels* second,
+                                       const QoriPos32f* prev, QoriPos32f* next, int8_t* status, float* error,
+                                       int32_t numFeat, int32_t winSize, int32_t maxLev, int32_t maxIter,
+                                       float threshold, QoriOpticalFlowPyrLKState* state);
+QorResult qoriOpticalFlowPyrLK_32f_C1R(const QoriPyramidLevels* first, const QoriPyramidLevels* second,
+                                       const QoriPos32f* prev, QoriPos32f* next, int8_t* status, float* error,
+                                       int32_t numFeat, int32_t winSize, int32_t maxLev, int32_t maxIter,
+                                       float threshold, QoriOpticalFlowPyrLKState* state);
 
 #ifdef __cplusplus
 }

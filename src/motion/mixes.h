@@ -38,6 +38,7 @@ public:
         return widened<int16_t>(interleavedInHalves(loadFirstAs<uint8_t, n>(p), loadFirstAs<uint8_t, n>(p + 1)).low)
             .low;
     }
+    static Neighbours repeated(int pixel) { return inTurns(pixel, pixel); }
 
     Ints among(Neighbours upper, Neighbours lower) const
     {
@@ -86,6 +87,7 @@ public:
     {
         return {loadFirstAs<float, n>(p), loadFirstAs<float, n>(p + 1)};
     }
+    static Neighbours repeated(float pixel) { return {filled(pixel), filled(pixel)}; }
 
     // Nothing is fused: the integers of `RoundedMix` depend on it.
     Floats among(Neighbours upper, Neighbours lower) const
@@ -110,6 +112,15 @@ struct RoundedMix : FloatMix
     Ints along(Neighbours row) const { return truncated(FloatMix::along(row)); }
     Ints down(float upper, float lower) const { return rounded(FloatMix::down(upper, lower)); }
     Ints corner(int pixel) const { return filled(pixel); }
+};
+
+// The same arithmetic beyond the image as in it: equal rows of pixels give equal rows of samples, to the last bit.
+template<class Mix>
+struct Evenly : Mix
+{
+    auto along(typename Mix::Neighbours row) const { return this->among(row, row); }
+    auto down(auto upper, auto lower) const { return this->among(Mix::repeated(upper), Mix::repeated(lower)); }
+    auto corner(auto pixel) const { return down(pixel, pixel); }
 };
 
 } // namespace qor::motion
