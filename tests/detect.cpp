@@ -1,5 +1,6 @@
 #include <qorcv/detect.h>
 
+#include "support/faults.h"
 #include "support/memory.h"
 #include "support/pixels.h"
 #include "support/traps.h"
@@ -155,22 +156,29 @@ TEST(Tables, WorkedExample)
 
 TEST(Tables, Refusals)
 {
-    const uint8_t src[8] = {};
-    float dst[16] = {}, floats[4] = {};
-    double sqr[16] = {};
-    auto upright = [&](double* squares, int srcStep, int dstStep, int sqrStep, int width) {
-        return qoriSqrIntegral_8u32f64f_C1R(src, srcStep, dst, dstStep, squares, sqrStep, {width, 1}, 1, 1);
+    const uint8_t src[2] = {};
+    float dst[8] = {}, floats[2] = {};
+    double squares[8] = {};
+    struct Arguments
+    {
+        double* sqr;
+        int srcStep = 2, dstStep = 12, sqrStep = 24;
+        QoriRegionSize roi = {2, 1};
     };
-    EXPECT_EQ(upright(nullptr, 2, 12, 24, 0), -8);
-    EXPECT_EQ(upright(sqr, 0, 0, 0, 0), -6);
-    EXPECT_EQ(upright(sqr, 1, 12, 24, 2), -16);
-    EXPECT_EQ(upright(sqr, 2, 8, 24, 2), -16);
-    EXPECT_EQ(upright(sqr, 2, 14, 16, 2), -16);
-    EXPECT_EQ(upright(sqr, INT32_MAX, 16, 16, INT32_MAX), -16);
-    EXPECT_EQ(upright(sqr, 2, 12, 28, 2), -108);
+    auto call = [&](const Arguments& a) {
+        return qoriSqrIntegral_8u32f64f_C1R(src, a.srcStep, dst, a.dstStep, a.sqr, a.sqrStep, a.roi, 1, 1);
+    };
+    expectFaults<Arguments>({squares}, call,
+                            {{-8, [](auto& a) { a.sqr = nullptr; }},
+                             {-6, [](auto& a) { a.roi.height = 0; }},
+                             {-16, [](auto& a) { a.srcStep = 1; }},
+                             {-16, [](auto& a) { a.dstStep = 11; }},
+                             {-16, [](auto& a) { a.sqrStep = 16; }},
+                             {-16, [](auto& a) { a.srcStep = a.roi.width = INT32_MAX; }},
+                             {-108, [](auto& a) { a.sqrStep = 28; }}});
     EXPECT_EQ(qoriTiltedIntegral_8u32f_C1R(src, 2, dst, 12, {2, 1}, 1), -16);
     EXPECT_EQ(qoriIntegral_32f_C1R(floats, 10, dst, 12, {2, 1}), -108);
-    EXPECT_EQ(dst[0] + sqr[0], 0);
+    EXPECT_EQ(dst[0] + squares[0], 0);
 }
 
 // ---- Deviations
@@ -183,15 +191,11 @@ static void checkDeviations(Random& random, bool tilted, QoriRegionSize roi, Qor
                                     << r.x << " " << r.y << " " << r.width << " " << r.height);
     constexpr bool isScaled = std::is_integral_v<Square>;
     const int x0 = tilted ? r.x - r.y : r.x, y0 = tilted ? r.x + r.y : r.y;
-    const std::array<QoriPos, 4> corners =
-        tilted ? std::array<QoriPos, 4>{{{x0, y0},
-                                         {x0 - r.height, y0 + r.height},
-                                         {x0 + r.width, y0 + r.width},
-                                         {x0 + r.width - r.height, y0 + r.width + r.height}}}
-               : std::array<QoriPos, 4>{
-                   {{x0, y0}, {x0 + r.width, y0}, {x0, y0 + r.height}, {x0 + r.width, y0 + r.height}}};
-    const Layout layout = {.around = {.left = r.y + r.height, .right = corners[3].x, .bottom = corners[3].y},
-                           .gap = 30};
+    const int w = r.width, h = r.height;
+    const QoriPos upright[] = {{x0, y0}, {x0 + w, y0}, {x0, y0 + h}, {x0 + w, y0 + h}};
+    const QoriPos turned[] = {{x0, y0}, {x0 - h, y0 + h}, {x0 + w, y0 + w}, {x0 + w - h, y0 + w + h}};
+    const QoriPos* corners = tilted ? turned : upright;
+    const Layout layout = {.around = {.left = r.y + h, .right = corners[3].x, .bottom = corners[3].y}, .gap = 30};
     const TestImage<T> src(roi.width, roi.height, 1, layout);
     const TestImage<Square> sqr(roi.width, roi.height, 1, layout);
     const TestImage<std::conditional_t<isScaled, int32_t, float>> dst(roi.width, roi.height);
@@ -208,7 +212,7 @@ static void checkDeviations(Random& random, bool tilted, QoriRegionSize roi, Qor
     else call(tilted ? qoriTiltedRectStdDev_32f_C1R : qoriRectStdDev_32f_C1R);
 
     using Real = std::conditional_t<isScaled, float, double>;
-    const Real inverse = 1 / Real(r.width * r.height * (1 + tilted));
+    const Real inverse = 1 / Real(w * h * (1 + tilted));
     EXPECT_TRUE(samePixels(dst, [&](int x, int y, int) {
         auto meanOf = [&](const auto& table) {
             auto at = [&](int i) { return table.at(x + corners[i].x, y + corners[i].y); };
@@ -251,13 +255,12 @@ TEST(Deviations, AreThoseOfThePixelsEvenWhereTablesWrap)
         const TestImage<int32_t> sums(25 + tilted, 17 + tilted);
         const TestImage<double> squares(sums.width, sums.height);
         const TestImage<float> dst(10, 4);
-        (tilted ? qoriTiltedSqrIntegral_8u32s64f_C1R
-                : qoriSqrIntegral_8u32s64f_C1R)(src.data(), src.step(), sums.data(), sums.step(), squares.data(),
-                                                squares.step(), src.size(), INT32_MAX - 3000, 0);
-        EXPECT_EQ((tilted ? qoriTiltedRectStdDev_32s32f_C1R
-                          : qoriRectStdDev_32s32f_C1R)(sums.data(), sums.step(), squares.data(), squares.step(),
-                                                       dst.data(), dst.step(), dst.size(), {5, 1, 4, 3}),
-                  0);
+        const auto integrate = tilted ? qoriTiltedSqrIntegral_8u32s64f_C1R : qoriSqrIntegral_8u32s64f_C1R;
+        const auto deviate = tilted ? qoriTiltedRectStdDev_32s32f_C1R : qoriRectStdDev_32s32f_C1R;
+        integrate(src.data(), src.step(), sums.data(), sums.step(), squares.data(), squares.step(), src.size(),
+                  INT32_MAX - 3000, 0);
+        deviate(sums.data(), sums.step(), squares.data(), squares.step(), dst.data(), dst.step(), dst.size(),
+                {5, 1, 4, 3});
         for (int y = 0; y < dst.height; ++y)
             for (int x = 0; x < dst.width; ++x) {
                 double n = 0, sum = 0, sumOfSquares = 0;
@@ -300,35 +303,41 @@ TEST(Deviations, ScaleFactors)
 TEST(Deviations, Refusals)
 {
     const float src[64] = {};
-    const double sqr[64] = {};
+    const double squares[64] = {};
     float dst[2];
-    const struct
+    struct Arguments
     {
-        bool tilted;
-        int srcStep, sqrStep, dstStep, width;
-        QoriRegion rect;
-        QorResult expected;
-    } cases[] = {
-        {false, 0, 0, 0, 0, {1, 1, 2, 2}, -6},
-        {false, 20, 40, 8, 2, {1, 1, 2, 2}, 0},
-        {false, 18, 40, 8, 2, {1, 1, 2, 2}, -16},
-        {false, 22, 32, 8, 2, {1, 1, 2, 2}, -16},
-        {false, 20, 40, 4, 2, {1, 1, 2, 2}, -16},
-        {false, 20, 44, 8, 2, {1, -1, 2, 2}, -108},
-        {false, 8, 40, 8, 2, {-1, 1, 2, 2}, -16},
-        {false, 12, 40, 8, 2, {-1, 1, 2, 2}, -6},
-        {false, 20, 40, 8, 2, {1, -1, 2, 2}, -6},
-        {false, 20, 40, 8, 2, {1, 1, 2, 0}, -6},
-        {true, 28, 56, 8, 2, {1, 1, 2, 2}, 0},
-        {true, 24, 56, 8, 2, {1, 1, 2, 2}, -16},
-        {true, 28, 56, 8, 2, {INT32_MAX, INT32_MAX, 2, 2}, -16},
+        const double* sqr;
+        int srcStep, sqrStep, dstStep = 8, height = 1;
+        QoriRegion rect = {1, 1, 2, 2};
     };
-    for (const auto& c : cases)
-        EXPECT_EQ((c.tilted ? qoriTiltedRectStdDev_32f_C1R : qoriRectStdDev_32f_C1R)(
-                      src, c.srcStep, sqr, c.sqrStep, dst, c.dstStep, {c.width, 1}, c.rect),
-                  c.expected)
-            << "case " << &c - cases;
-    EXPECT_EQ(qoriRectStdDev_32f_C1R(src, 0, nullptr, 0, dst, 0, {0, 0}, {}), -8);
+    for (const auto& form : {std::pair{&qoriRectStdDev_32f_C1R, 5}, {&qoriTiltedRectStdDev_32f_C1R, 7}}) {
+        const Arguments tight = {squares, 4 * form.second, 8 * form.second};
+        auto call = [&](const Arguments& a) {
+            return form.first(src, a.srcStep, a.sqr, a.sqrStep, dst, a.dstStep, {2, a.height}, a.rect);
+        };
+        EXPECT_EQ(call(tight), 0);
+        expectFaults<Arguments>(tight, call,
+                                {{-8, [](auto& a) { a.sqr = nullptr; }},
+                                 {-6, [](auto& a) { a.height = 0; }},
+                                 {-16,
+                                  [](auto& a) {
+                                      a.srcStep -= 4, a.rect = {1, 1, 2, 2};
+                                  }},
+                                 {-16,
+                                  [](auto& a) {
+                                      a.sqrStep -= 8, a.rect = {1, 1, 2, 2};
+                                  }},
+                                 {-16, [](auto& a) { a.dstStep = 4; }},
+                                 {-16,
+                                  [](auto& a) {
+                                      a.rect = {INT32_MAX, -1, INT32_MAX, 2};
+                                  }},
+                                 {-108, [](auto& a) { a.sqrStep |= 4; }},
+                                 {-6, [](auto& a) { a.rect.x = -1; }},
+                                 {-6, [](auto& a) { a.rect.y = -1; }},
+                                 {-6, [](auto& a) { a.rect.height = 0; }}});
+    }
 }
 
 // ---- Stages
@@ -635,22 +644,28 @@ TEST(Stages, RefusalsAndABlockOfZeros)
     const auto state = reinterpret_cast<QoriHaarStageState*>(zeros);
     const int32_t table[8] = {};
     int32_t count = 77;
-    auto plain = [&](int32_t* positive, int width, int srcStep, int normStep, int maskStep, int scaleFactor) {
-        return qoriApplyHaarClassifier_32s_C1RSfs(table, srcStep, table, normStep, mask, maskStep, {width, 1}, positive,
-                                                  1, state, scaleFactor);
+    struct Arguments
+    {
+        int32_t* positive;
+        int width = 2, srcStep = 8, normStep = 8, maskStep = 2, scaleFactor = 0;
     };
+    auto plain = [&](const Arguments& a) {
+        return qoriApplyHaarClassifier_32s_C1RSfs(table, a.srcStep, table, a.normStep, mask, a.maskStep, {a.width, 1},
+                                                  a.positive, 1, state, a.scaleFactor);
+    };
+    expectFaults<Arguments>({&count}, plain,
+                            {{-8, [](auto& a) { a.positive = nullptr; }},
+                             {-6, [](auto& a) { a.width = 0; }},
+                             {-16, [](auto& a) { a.maskStep = 1; }},
+                             {-16, [](auto& a) { a.normStep = 4; }},
+                             {-16, [](auto& a) { a.width = a.maskStep = 1 << 30; }},
+                             {-108, [](auto& a) { a.srcStep = 10; }},
+                             {-5, [](auto& a) { a.scaleFactor = 1; }},
+                             {-8, [](auto&) {}}}); // the state of zeros
     auto mixed = [&](const int32_t* tilt, int tiltStep, int threshold) {
         return qoriApplyMixedHaarClassifier_32s_C1RSfs(table, 8, tilt, tiltStep, table, 8, mask, 2, {2, 1}, &count,
                                                        threshold, state, 0);
     };
-    EXPECT_EQ(plain(nullptr, 0, 8, 8, 2, 1), -8);
-    EXPECT_EQ(plain(&count, 0, -8, 8, 2, 1), -6);
-    EXPECT_EQ(plain(&count, 2, 10, 8, 1, 1), -16);
-    EXPECT_EQ(plain(&count, 2, 10, 4, 2, 1), -16);
-    EXPECT_EQ(plain(&count, 1 << 30, 8, 8, 1 << 30, 1), -16);
-    EXPECT_EQ(plain(&count, 2, 10, 8, 2, 1), -108);
-    EXPECT_EQ(plain(&count, 2, 8, 8, 2, 1), -5);
-    EXPECT_EQ(plain(&count, 2, 8, 8, 2, 0), -8);
     EXPECT_EQ(mixed(nullptr, 4, 1), -8);
     EXPECT_EQ(mixed(table, 4, 1), -16);
     EXPECT_EQ(mixed(table, 10, 1), -108);

@@ -99,12 +99,12 @@ template<class Arithmetic, class T, class Value>
 [[gnu::flatten, gnu::noinline]] int judge(const Scene<T, Value>& scene, Arithmetic arithmetic, const Batch& batch,
                                           auto read)
 {
-    const T *inUpright[groupsAtOnce], *inTilted[groupsAtOnce];
+    const T* places[2][groupsAtOnce]; // in the upright table and in the tilted one
     Register<Value> norms[groupsAtOnce];
     for (int i = 0; i < groupsAtOnce; ++i) {
         const auto [x, y, candidates] = batch[i];
-        inUpright[i] = scene.upright.row(y) + x;
-        inTilted[i] = scene.tilted.row(y) + x;
+        places[0][i] = scene.upright.row(y) + x;
+        places[1][i] = scene.tilted.row(y) + x;
         norms[i] = read(scene.norms.row(y) + x);
     }
 
@@ -112,7 +112,7 @@ template<class Arithmetic, class T, class Value>
     Votes votes[groupsAtOnce] = {};
     for (const auto& classifier : scene.stage.classifiers) {
         const bool isTilted = classifier.isTilted;
-        const auto at = held<groupsAtOnce>(isTilted ? inTilted : inUpright);
+        const auto at = held<groupsAtOnce>(places[isTilted]);
         typename Arithmetic::Feature feature[groupsAtOnce] = {};
         for (const auto& rectangle : scene.stage.rectanglesOf(classifier)) {
             const Corners corners = cornersOf(rectangle.region, isTilted, isTilted ? scene.tilted : scene.upright);
@@ -198,8 +198,7 @@ int64_t applyToColumns(const auto& scene, auto arithmetic, ptrdiff_t from, ptrdi
 ptrdiff_t columnsLeftToRight(QoriRegionSize roi, int32_t announced)
 {
     const int64_t area = int64_t(roi.width) * roi.height;
-    const int multiple = announced >= area / 4 ? 1 : announced >= area / 8 ? 4 : 16;
-    return roi.width / multiple * multiple;
+    return roundedDown(roi.width, announced >= area / 4 ? 1 : announced >= area / 8 ? 4 : 16);
 }
 
 // ---- The calls

@@ -44,7 +44,7 @@ struct RowOfSums
         auto corner = [&](ptrdiff_t offset) { return read(cornerAt(row + x, offset), first); };
         return inPairs(corner(corners.origin), corner(corners.across), corner(corners.down), corner(corners.opposite));
     }
-    // Only the lowest corner meets elements that no row before has read.
+    // Only the lowest corner meets elements that no row before has read. A whole row ahead is slower.
     void prefetchAhead(ptrdiff_t x) const { prefetch(row + x, corners.opposite + 2048); }
 };
 
@@ -59,6 +59,7 @@ V variance(V sum, V squares, Element<V> share)
 // Rounding may leave a variance below 0. NaN and -0 pass.
 Floats deviationOf(Floats variance) { return root(larger(0.0f, variance)); }
 
+// The two formulas, for the pixels from x on: a float through doubles, and an integer through floats.
 struct InDoubles
 {
     double share;
@@ -88,6 +89,7 @@ struct Scaled
 // results stay the same.
 float scaleOf(int32_t factor) { return std::bit_cast<float>((127 - std::clamp(factor, -127, 126)) << 23); }
 
+// `formulaFor(pixels)` is asked once the rectangle is known to be sound.
 template<class Shape, class T, class Square, class Result, class MakeFormula>
 QorResult writeDeviations(const T* src, int32_t srcStep, const Square* sqr, int32_t sqrStep, const Image<Result>& dst,
                           QoriRegion rect, MakeFormula formulaFor)
