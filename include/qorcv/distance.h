@@ -54,6 +54,42 @@ QorResult qoriFastMarchingGetBufferSize_8u32f_C1R(QoriRegionSize roi, int32_t* b
 QorResult qoriFastMarching_8u32f_C1R(const uint8_t* mask, int32_t maskStep, float* dst, int32_t dstStep,
                                      QoriRegionSize roi, uint8_t* buffer, float radius);
 
+/* Inpainting: the pixels where the mask is not 0 are filled from their surroundings, the others are copied. They are
+   filled one after the other by rising distance, each with a weighted mean of the unmasked or already filled pixels
+   within `radius` of it. What they held does not matter. A state is built once for a mask:
+
+       qoriFastMarching_8u32f_C1R(mask, maskStep, distances, distanceStep, roi, marchingBuffer, 0);
+       qoriInpaintGetSize(mask, maskStep, roi, 3, 1, 1, &stateSize, &bufferSize);
+       uint8_t *block = malloc(stateSize), *buffer = malloc(bufferSize);
+       qoriInpaintInit_8u_C1R(&state, distances, distanceStep, mask, maskStep, roi, 3, 1, block, buffer);
+       qoriInpaint_8u_C1R(src, srcStep, dst, dstStep, roi, state, buffer);       (for any number of pictures)
+
+   radius     At least 1, else qorResultBadArgument. Start from 3: a larger one blurs, and time grows with its square.
+   flag       0: the neighbours weigh most that lie in the direction in which the distances rise.
+              1: those weigh most whose level lines point to the pixel; faster, and a good one to start from.
+              Others give qorResultBadArgument.
+   channels   1 or 3, else qorResultChannelsUnsupported. Initialiser and run must be those for this number.
+   distances  How deep each pixel lies in the mask: above 0 inside, 0 or less outside. In the maps of fast marching and
+              of the Euclidean and L1 distance each masked pixel has a nearer one beside it. With other maps a pixel
+              may find no known one within the radius, and becomes 0. A NaN counts as 0.
+
+   The sizes hold for this very mask, radius and flag; where one is beyond 2^31 - 1, size query and initialiser answer
+   qorResultSizeOver32Bit. The buffer may be null if no pixel is masked. The initialiser sets `*state` to `block`, which
+   must then stay where it is; mask and distances are no longer needed. A run takes pictures of the state's size only
+   (qorResultBadSize), and dst may be src with the same step. It writes into the state: one run at a time. */
+QorResult qoriInpaintGetSize(const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, float radius, int32_t flag,
+                             int32_t channels, int32_t* stateSize, int32_t* bufferSize);
+QorResult qoriInpaintInit_8u_C1R(QoriInpaintState** state, const float* distances, int32_t distanceStep,
+                                 const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, float radius, int32_t flag,
+                                 uint8_t* block, uint8_t* buffer);
+QorResult qoriInpaintInit_8u_C3R(QoriInpaintState** state, const float* distances, int32_t distanceStep,
+                                 const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, float radius, int32_t flag,
+                                 uint8_t* block, uint8_t* buffer);
+QorResult qoriInpaint_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep, QoriRegionSize roi,
+                             QoriInpaintState* state, uint8_t* buffer);
+QorResult qoriInpaint_8u_C3R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep, QoriRegionSize roi,
+                             QoriInpaintState* state, uint8_t* buffer);
+
 #ifdef __cplusplus
 }
 #endif
