@@ -219,6 +219,15 @@ TEST(Arithmetic, RoundsHalvesAwayFromZero)
     EXPECT_EQ((scaled<int32_t, away>((int64_t(5) << 59) - 1, 60)), 2); // a double would make it a half
 }
 
+TEST(Arithmetic, RootsTellOfNegativeValues)
+{
+    for (const auto& [value, real] : {std::pair(0.25f, true), {-0.0f, true}, {NAN, true}, {-1, false}}) {
+        float values[] = {49, value};
+        EXPECT_EQ(roots(values, values, 2), real) << value;
+        EXPECT_EQ(values[0], 7);
+    }
+}
+
 TEST(Arithmetic, MeasuresInterleavedPairs)
 {
     float lengths[2];
@@ -233,6 +242,7 @@ TEST(Arithmetic, ReplacesWhatLiesBeyondAThreshold)
 {
     for (const auto& [x, result] : {std::pair(-1.0f, 0.0f), {2, 2}, {NAN, 0}})
         EXPECT_EQ(thresholded<Beyond::below>(x, 0.0f, 0.0f), result);
+    EXPECT_FALSE(std::signbit(thresholded<Beyond::below>(-0.0f, 0.0f, 0.0f)));
     EXPECT_EQ(thresholded<Beyond::above>(uint8_t(7), uint8_t(7), uint8_t(255)), 7);
     EXPECT_EQ(thresholded<Beyond::above>(uint8_t(8), uint8_t(7), uint8_t(255)), 255);
 }

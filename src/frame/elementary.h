@@ -38,6 +38,14 @@ inline int16_t scaledMagnitude(int16_t x, int16_t y, int factor)
     return scaled<int16_t>(root(double(x) * x + double(y) * y), factor);
 }
 
+// The square roots of n values, which they may replace. False if one was below 0: its root is a NaN.
+inline bool roots(const float* values, float* out, ptrdiff_t n)
+{
+    const bool real = std::none_of(values, values + n, [](float value) { return value < 0; });
+    for (ptrdiff_t i = 0; i < n; ++i) out[i] = root(values[i]);
+    return real;
+}
+
 // The magnitudes of n pairs that lie side by side.
 inline void magnitudesOfPairs(const float* pairs, float* out, ptrdiff_t n)
 {
@@ -54,7 +62,8 @@ enum class Beyond { below, above };
 template<Beyond side, class T>
 T thresholded(T x, T threshold, T value)
 {
-    return (side == Beyond::below ? x >= threshold : x <= threshold) ? x : value;
+    if (x == threshold) return threshold; // a zero takes its sign
+    return (side == Beyond::below ? x > threshold : x < threshold) ? x : value;
 }
 
 // n bytes to every fourth place, and back.
