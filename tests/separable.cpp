@@ -520,7 +520,7 @@ TEST(Separable, RefusesUnsuitableKernels)
     const WorkBuffer memory(300);
     auto* spec = reinterpret_cast<QoriFilterSeparableSpec*>(memory.data());
     auto init = [&](const int16_t* row, QoriRegionSize size, int divisor, QorPixelType type, int channels) {
-        return qoriFilterSeparableInit_16s(row, taps, size, divisor, 0, type, channels, spec);
+        return qoriFilterSeparableInit_16s_L(row, taps, size, divisor, 0, type, channels, spec);
     };
     EXPECT_EQ(init(nullptr, {0, 3}, 1, qorPixel8u, 1), qorResultNullPointer);
     EXPECT_EQ(init(taps, {3, 0}, 1, qorPixel16u, 1), qorResultBadSize);
