@@ -331,6 +331,21 @@ TEST(Inpaint, FlatStaysFlatWhereNoPixelBesideIsKnown)
     for (const int flag : {0, 1}) expectAll(0, everything, allAlike(everything), flag);
 }
 
+// The weights add up to 6e-5, and the four pixels beside have the mean 0.5. A whole window keeps its weights but
+// forgets the bright corners, and ends just below that; a clipped one keeps both, and ends above.
+TEST(Inpaint, WeakWeightsStillDecideATie)
+{
+    const uint8_t pixels[3][3] = {{255, 0, 255}, {0, 99, 1}, {255, 1, 255}};
+    const float map[3][3] = {{0, 0, 0}, {-0x1p-11f, 13, 0}, {0, 0, 0}};
+    const Picture mask = drawn({3, 3}, [](int x, int y) { return x == 1 && y == 1; });
+    const auto distances = drawn<float>({3, 3}, [&](int x, int y) { return map[y][x]; });
+    for (const auto& [radius, expected] : {std::pair{1.5f, 0}, {2.0f, 1}}) {
+        const Picture picture = drawn({3, 3}, [&](int x, int y) { return pixels[y][x]; });
+        Inpainter(mask, distances, radius, 0).mend(picture, picture);
+        EXPECT_EQ(picture.at(1, 1), expected) << "radius " << radius;
+    }
+}
+
 TEST(Inpaint, AnEmptyMaskOnlyCopies)
 {
     Random random(5);
