@@ -6,6 +6,7 @@
 
 using namespace kit;
 using namespace qor;
+using namespace qor::filters::box;
 
 static void boxMean(const TestImage<float>& src, const TestImage<float>& dst, QoriRegionSize mask,
                     QoriBorderWord border, float value)
