@@ -4,22 +4,15 @@
 #include "support/bench.h"
 
 using namespace qor;
+using namespace qor::filters::derivative;
 
-// Derives 1600x1000 pixels, and as many of a narrow image in the same memory.
-template<class Pixel, class Result, int K, class Which>
+template<class Pixel, int K, class Which>
 static void measureDerivative(const std::string& name, const Which& derivative)
 {
-    for (const ptrdiff_t width : {1600, 16}) {
-        const ptrdiff_t height = 1600000 / width;
-        bench::measure<Pixel, Result>(
-            name + " in " + std::to_string(width) + "x" + std::to_string(height),
-            [=](auto src, auto dst) {
-                derive<K>(derivative, Image<const Pixel>{src.data, ptrdiff_t(width * sizeof(Pixel)), width, height},
-                          Image<Result>{dst.data, ptrdiff_t(width * sizeof(Result)), width, height},
-                          Border(qoriEdgeReplicate), Pixel(0));
-            },
-            {.width = 1600, .height = 1000});
-    }
+    bench::measure<Pixel, Derived<Pixel>>(name, [=](auto src, auto dst) {
+        derive<K>(derivative, imageOf<1, const Pixel>(src.data, src.step, src.size),
+                  imageOf(dst.data, dst.step, dst.size), Border(qoriEdgeReplicate), Pixel(0));
+    });
 }
 
 template<class T>
@@ -39,10 +32,10 @@ void bench::cases()
     measureGray("qoriGradientColorToGray_8u_C3C1R", qoriGradientColorToGray_8u_C3C1R);
     measureGray("qoriGradientColorToGray_16u_C3C1R", qoriGradientColorToGray_16u_C3C1R);
     measureGray("qoriGradientColorToGray_32f_C3C1R", qoriGradientColorToGray_32f_C3C1R);
-    measureDerivative<uint8_t, int16_t, 3>("8u16s Sobel 3x3", sobelX);
-    measureDerivative<uint8_t, int16_t, 5>("8u16s Sobel 5x5", sobelY);
-    measureDerivative<uint8_t, int16_t, 3>("8u16s Scharr", scharrX);
-    measureDerivative<float, float, 3>("32f Sobel 3x3", sobelX);
-    measureDerivative<float, float, 5>("32f Sobel 5x5", sobelY);
-    measureDerivative<float, float, 3>("32f Scharr", scharrX);
+    measureDerivative<uint8_t, 3>("8u16s Sobel 3x3", sobelX);
+    measureDerivative<uint8_t, 5>("8u16s Sobel 5x5", sobelY);
+    measureDerivative<uint8_t, 3>("8u16s Scharr", scharrX);
+    measureDerivative<float, 3>("32f Sobel 3x3", sobelX);
+    measureDerivative<float, 5>("32f Sobel 5x5", sobelY);
+    measureDerivative<float, 3>("32f Scharr", scharrX);
 }

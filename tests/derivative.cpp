@@ -2,11 +2,13 @@
 #include "qorcv/derivative.h"
 
 #include "support/border.h"
+#include "support/faults.h"
 #include "support/memory.h"
 #include "support/pixels.h"
 
 using namespace kit;
 using namespace qor;
+using namespace qor::filters::derivative;
 
 template<int K, class Which, class Pixel, class Result>
 static void derive(const Which& which, const TestImage<Pixel>& src, const TestImage<Result>& dst, QoriBorderWord border,
@@ -50,7 +52,7 @@ static void checkDerivative(const char* name, const Which& which, const std::arr
                 checkWindowSum<K, uint8_t, int16_t>(which, along, down, width, height, border, width % 2);
                 checkWindowSum<K, float, float>(which, along, down, width, height, border, width % 2);
             }
-        checkWindowSum<K, uint8_t, int16_t>(which, along, down, 5, 2500, border); // many blocks of short rows
+        checkWindowSum<K, uint8_t, int16_t>(which, along, down, 5, 2500, border);
         checkWindowSum<K, uint8_t, int16_t>(which, along, down, 4100, 4, border); // two tiles of long ones
         checkWindowSum<K, float, float>(which, along, down, 2050, 4, border);
         checkWindowSum<K, float, float>(which, along, down, 300, 1, border);
@@ -190,13 +192,7 @@ static void checkGray(GrayFunction<T>* gray)
         QoriRegionSize roi;
         QoriNormCode norm;
     };
-    struct Fault
-    {
-        QorResult status;
-        void (*make)(Arguments&);
-    };
-    // In the order of the checks: a fault is reported whatever follows it.
-    std::vector<Fault> faults{
+    std::vector<Fault<Arguments>> faults{
         {qorResultNullPointer, [](Arguments& a) { a.src = nullptr; }},
         {qorResultNullPointer, [](Arguments& a) { a.dst = nullptr; }},
         {qorResultBadSize, [](Arguments& a) { a.roi.width = 0; }},
@@ -207,18 +203,12 @@ static void checkGray(GrayFunction<T>* gray)
         {qorResultStepMisaligned, [](Arguments& a) { a.dstStep = 2 * sizeof(T) + 1; }},
         {qorResultBadArgument, [](Arguments& a) { a.norm = 3; }},
     };
-    if (sizeof(T) == 1) std::erase_if(faults, [](const Fault& f) { return f.status == qorResultStepMisaligned; });
+    if (sizeof(T) == 1) std::erase_if(faults, [](const auto& f) { return f.status == qorResultStepMisaligned; });
     const T src[12] = {};
     const T untouched[4] = {7, 7, 7, 7};
     T dst[4] = {7, 7, 7, 7};
-    for (size_t first = 0; first < faults.size(); ++first)
-        for (size_t last = first; last < faults.size(); ++last) {
-            Arguments a{src, 6 * sizeof(T), dst, 2 * sizeof(T), {2, 2}, qoriNormInf};
-            faults[last].make(a);
-            faults[first].make(a);
-            EXPECT_EQ(gray(a.src, a.srcStep, a.dst, a.dstStep, a.roi, a.norm), faults[first].status)
-                << "faults " << first << " and " << last;
-        }
+    auto call = [&](const Arguments& a) { return gray(a.src, a.srcStep, a.dst, a.dstStep, a.roi, a.norm); };
+    expectFaults<Arguments>({src, 6 * sizeof(T), dst, 2 * sizeof(T), {2, 2}, qoriNormInf}, call, faults);
     EXPECT_TRUE(sameValues(dst, untouched));
 }
 

@@ -1,15 +1,15 @@
 // Three colour channels of a gradient become one, by a norm of the three values.
 
 #include "frame/cache.h"
+#include "frame/checks.h"
 #include "frame/entry.h"
-#include "frame/image.h"
 #include "frame/rounding.h"
 #include "qorcv/derivative.h"
 
 #include <algorithm>
 #include <cmath>
 
-namespace qor {
+namespace qor::filters::derivative {
 namespace {
 
 // A NaN in the first channel stays; one in the others is passed over.
@@ -70,13 +70,10 @@ void gray(const Image<const T>& src, const Image<T>& dst)
 template<class T>
 QorResult gradientToGray(const T* src, int srcStep, T* dst, int dstStep, QoriRegionSize roi, QoriNormCode norm)
 {
-    if (!src || !dst) return qorResultNullPointer;
-    if (roi.width < 1 || roi.height < 1) return qorResultBadSize;
-    if (srcStep < rowBytes<T>(roi.width, 3) || dstStep < rowBytes<T>(roi.width, 1)) return qorResultStepTooSmall;
-    if (srcStep % sizeof(T) || dstStep % sizeof(T)) return qorResultStepMisaligned;
+    const auto from = imageOf<3>(src, srcStep, roi);
+    const auto to = imageOf(dst, dstStep, roi);
+    if (const QorResult status = checkImages(from, to)) return status;
 
-    const Image<const T> from{src, srcStep, roi.width, roi.height, 3};
-    const Image<T> to{dst, dstStep, roi.width, roi.height};
     switch (norm) {
     case qoriNormInf: gray<T, largest>(from, to); return qorResultOk;
     case qoriNormL1: gray<T, sum>(from, to); return qorResultOk;
@@ -89,8 +86,9 @@ QorResult gradientToGray(const T* src, int srcStep, T* dst, int dstStep, QoriReg
 }
 
 } // namespace
-} // namespace qor
 
-ENTRY(qoriGradientColorToGray_8u_C3C1R, qor::gradientToGray<uint8_t>)
-ENTRY(qoriGradientColorToGray_16u_C3C1R, qor::gradientToGray<uint16_t>)
-ENTRY(qoriGradientColorToGray_32f_C3C1R, qor::gradientToGray<float>)
+ENTRY(qoriGradientColorToGray_8u_C3C1R, gradientToGray<uint8_t>)
+ENTRY(qoriGradientColorToGray_16u_C3C1R, gradientToGray<uint16_t>)
+ENTRY(qoriGradientColorToGray_32f_C3C1R, gradientToGray<float>)
+
+} // namespace qor::filters::derivative
