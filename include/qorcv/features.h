@@ -9,6 +9,46 @@ extern "C" {
 
 /* ---- Edges ---- */
 
+/* Canny's detector writes 255 for each pixel of an edge and 0 for all others. A pixel is a candidate where the
+   magnitude of its gradient is above `lowThresh` and a maximum across the edge; beyond the region magnitudes count as
+   0. The candidates above `highThresh` are edges, and so are all that a chain of touching candidates joins to one of
+   them.
+
+   The magnitude is |dx| + |dy| (qoriNormFlagL1) or the length of the gradient (qoriNormFlagL2). Derivatives are not
+   scaled: for photographs and Sobel's 3x3 kernel, thresholds of 100 and 250 are a start; Scharr's kernel wants 4 times
+   and the 5x5 kernel 12 times as much. Smooth a noisy image first.
+
+   Thresholds other than 0 <= lowThresh <= highThresh give qorResultBadArgument. (width + 2) * (height + 2) must be
+   below 2^31, or the answer is qorResultSizeOver32Bit. */
+
+/* From an 8-bit image, in place or not, with steps of either sign. The kernel is qoriDerivSobel with either mask or
+   qoriDerivScharr with qoriMask3x3: another mask gives qorResultMaskSizeUnsupported, another kernel or norm
+   qorResultBadArgument. The border is replicated or constant, or 1 (5x5: 2) pixels of it are in memory; the mirror
+   gives qorResultBorderUnsupported. The size query does not look at `kernel` and `type`. */
+QorResult qoriCannyBorderGetSize(QoriRegionSize roi, QoriDerivKernel kernel, QoriMaskCode mask, QorPixelType type,
+                                 int32_t* bufferSize);
+QorResult qoriCannyBorder_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep, QoriRegionSize roi,
+                                 QoriDerivKernel kernel, QoriMaskCode mask, QoriBorderWord border, uint8_t borderValue,
+                                 float lowThresh, float highThresh, QoriNormFlag norm, uint8_t* buffer);
+
+/* From the caller's derivatives, with the L1 norm: dx is right minus left and dy lower minus upper, or both the other
+   way round. 16-bit magnitudes stop at 65535; a NaN counts as 0. qoriCanny_32f8u_C1R alone also takes a magnitude that
+   equals `lowThresh`. */
+QorResult qoriCannyGetSize(QoriRegionSize roi, int32_t* bufferSize);
+QorResult qoriCanny_16s8u_C1R(const int16_t* dx, int32_t dxStep, const int16_t* dy, int32_t dyStep, uint8_t* dst,
+                              int32_t dstStep, QoriRegionSize roi, float lowThresh, float highThresh, uint8_t* buffer);
+QorResult qoriCanny_32f8u_C1R(const float* dx, int32_t dxStep, const float* dy, int32_t dyStep, uint8_t* dst,
+                              int32_t dstStep, QoriRegionSize roi, float lowThresh, float highThresh, uint8_t* buffer);
+
+/* The same with either norm; another gives qorResultNormUnsupported. Sizes and steps must still be below 2^31. */
+QorResult qoriCannyGetSize_L(QoriRegionSizeL roi, int64_t* bufferSize);
+QorResult qoriCanny_16s8u_C1R_L(const int16_t* dx, int64_t dxStep, const int16_t* dy, int64_t dyStep, uint8_t* dst,
+                                int64_t dstStep, QoriRegionSizeL roi, float lowThresh, float highThresh,
+                                QoriNormFlag norm, uint8_t* buffer);
+QorResult qoriCanny_32f8u_C1R_L(const float* dx, int64_t dxStep, const float* dy, int64_t dyStep, uint8_t* dst,
+                                int64_t dstStep, QoriRegionSizeL roi, float lowThresh, float highThresh,
+                                QoriNormFlag norm, uint8_t* buffer);
+
 /* ---- Straight lines ---- */
 
 /* ---- Corner strength, eigenvalues and peaks ---- */
