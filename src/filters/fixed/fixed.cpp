@@ -1,7 +1,7 @@
 // Means, Laplacians and mixed second derivatives of 3x3 and 5x5 pixels.
 
 #include "filters/fixed/byte_mean.h"
-#include "filters/pipeline/sizes.h"
+#include "filters/fixed/sizes.h"
 #include "frame/checks.h"
 #include "frame/entry.h"
 
@@ -9,9 +9,6 @@
 
 namespace qor::filters::fixed {
 namespace {
-
-template<class Pixel>
-using SumOf = std::conditional_t<std::is_same_v<Pixel, float>, float, int16_t>;
 
 template<int size>
 struct Laplacian;
@@ -97,18 +94,13 @@ QorResult filter(const From* src, int32_t srcStep, To* dst, int32_t dstStep, Qor
     return qorResultOk;
 }
 
-// The filters need less than a third of these sizes.
-template<class Pixel, int sums, int extra>
+template<Bytes bytesFor(ptrdiff_t width, int taps)>
 QorResult bufferSize(QoriRegionSize roi, QoriMaskCode mask, int32_t* size)
 {
     if (!size) return qorResultNullPointer;
     if (isEmpty(roi)) return qorResultBadSize;
     if (mask != qoriMask3x3 && mask != qoriMask5x5) return qorResultMaskSizeUnsupported;
-
-    const int taps = mask == qoriMask3x3 ? 3 : 5;
-    const Bytes row = roundedUp(roi.width, 16) * sizeof(SumOf<Pixel>);
-    return answerSize(size, sums * (row * (2 * taps + 15) + 24 * taps) + extra + rowPipelineBytes<Pixel, 1>(taps)
-                                + columnPipelineBytes<Pixel, 1>(roi.width, taps));
+    return answerSize(size, bytesFor(roi.width, mask == qoriMask3x3 ? 3 : 5));
 }
 
 // Sums and then differences of neighbours, from a single 1 on. In the element's own arithmetic large kernels wrap
@@ -140,12 +132,12 @@ ENTRY(qoriFilterLaplacianBorder_32f_C1R, filter<Laplacian, float, float>)
 ENTRY(qoriFilterSobelCrossBorder_8u16s_C1R, filter<CrossDerivative, uint8_t, int16_t>)
 ENTRY(qoriFilterSobelCrossBorder_32f_C1R, filter<CrossDerivative, float, float>)
 
-ENTRY(qoriFilterLowpassGetBufferSize_8u_C1R, bufferSize<uint8_t, 1, 368>)
-ENTRY(qoriFilterLowpassGetBufferSize_32f_C1R, bufferSize<float, 1, 304>)
-ENTRY(qoriFilterLaplacianGetBufferSize_8u16s_C1R, bufferSize<uint8_t, 2, 576>)
-ENTRY(qoriFilterLaplacianGetBufferSize_32f_C1R, bufferSize<float, 2, 576>)
-ENTRY(qoriFilterSobelCrossGetBufferSize_8u16s_C1R, bufferSize<uint8_t, 1, 368>)
-ENTRY(qoriFilterSobelCrossGetBufferSize_32f_C1R, bufferSize<float, 1, 368>)
+ENTRY(qoriFilterLowpassGetBufferSize_8u_C1R, bufferSize<reportedBytes<uint8_t, 1, 368>>)
+ENTRY(qoriFilterLowpassGetBufferSize_32f_C1R, bufferSize<floatLowpassBytes>)
+ENTRY(qoriFilterLaplacianGetBufferSize_8u16s_C1R, bufferSize<reportedBytes<uint8_t, 2, 576>>)
+ENTRY(qoriFilterLaplacianGetBufferSize_32f_C1R, bufferSize<reportedBytes<float, 2, 576>>)
+ENTRY(qoriFilterSobelCrossGetBufferSize_8u16s_C1R, bufferSize<reportedBytes<uint8_t, 1, 368>>)
+ENTRY(qoriFilterSobelCrossGetBufferSize_32f_C1R, bufferSize<reportedBytes<float, 1, 368>>)
 
 ENTRY(qoriGenSobelKernel_16s, sobelKernel<int16_t>)
 ENTRY(qoriGenSobelKernel_32f, sobelKernel<float>)
