@@ -53,6 +53,83 @@ QorResult qoriCanny_32f8u_C1R_L(const float* dx, int64_t dxStep, const float* dy
 
 /* ---- Corner strength, eigenvalues and peaks ---- */
 
+/* The structure tensor of a pixel holds the means of dx * dx, dx * dy and dy * dy over `window` x `window` pixels
+   around it. Both its eigenvalues are large at a corner, one along an edge, none in a flat area. To find corners, map
+   qoriMinEigenVal or qoriHarrisCorner and give the map to qoriFindPeaks3x3, with a threshold of about a hundredth of
+   its largest value. */
+
+/* Harris's response, scale * (determinant - k * trace^2), for the sums of the window rather than its means, and for
+   derivatives that are not scaled. It is positive at corners and negative along edges. Start from qoriDerivSobel,
+   qoriMask3x3, a window of 3, k = 0.04 and scale = 1.
+
+   The window is 1 or more (else qorResultBadSize); an even one reaches a pixel further right and down. qoriDerivScharr
+   and qoriDerivCentral want qoriMask3x3 (else qorResultMaskSizeUnsupported); unknown kernels give
+   qorResultKernelTypeUnsupported. A side in memory is read as far as window and kernel reach together; beyond a
+   constant border the products are 0. The source's step may be anything from 0 up. The source as destination gives
+   qorResultInPlaceUnsupported. The size query takes the source's type, qorPixel8u or qorPixel32f, and 1 channel. */
+QorResult qoriHarrisCornerGetBufferSize(QoriRegionSize roi, QoriMaskCode mask, int32_t window, QorPixelType type,
+                                        int32_t channels, int32_t* bufferSize);
+QorResult qoriHarrisCorner_8u32f_C1R(const uint8_t* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                     QoriRegionSize roi, QoriDerivKernel kernel, QoriMaskCode mask, int32_t window,
+                                     float k, float scale, QoriBorderWord border, uint8_t borderValue, uint8_t* buffer);
+QorResult qoriHarrisCorner_32f_C1R(const float* src, int32_t srcStep, float* dst, int32_t dstStep, QoriRegionSize roi,
+                                   QoriDerivKernel kernel, QoriMaskCode mask, int32_t window, float k, float scale,
+                                   QoriBorderWord border, float borderValue, uint8_t* buffer);
+
+/* Copies an image of features, with 0 for those that lie on a line of the source: where trace^2 > threshold *
+   determinant. To keep eigenvalues up to a ratio of r, take (r + 1)^2 / r: 12.1 for 10. All else is as for Harris's
+   response, but the mirror gives qorResultBorderUnsupported, and neither input may be the destination. */
+QorResult qoriLineSuppressionGetBufferSize(QoriRegionSize roi, QoriMaskCode mask, int32_t window, QorPixelType type,
+                                           int32_t channels, int32_t* bufferSize);
+QorResult qoriLineSuppression_8u_C1R(const uint8_t* src, int32_t srcStep, const uint8_t* features, int32_t featureStep,
+                                     uint8_t* dst, int32_t dstStep, QoriRegionSize roi, QoriDerivKernel kernel,
+                                     QoriMaskCode mask, int32_t window, float threshold, QoriBorderWord border,
+                                     uint8_t borderValue, uint8_t* buffer);
+
+/* The smaller eigenvalue, which may round to a little below 0. For bytes and floats alike the tensor is scaled by
+   1 / 4080; by 1 / 65280 for an aperture of 5, and by 0.6125 / 4080 for qoriEigenScharr.
+
+   `aperture`, the size of the kernel, and `window` are 3 or 5, and qoriEigenScharr wants an aperture of 3 (else
+   qorResultBadSize); unknown kernels give qorResultBadArgument. Without a border word the border is replicated. Of a
+   side in memory only aperture / 2 pixels are read: products are made up beyond every side, by the border type; each is
+   `borderValue` itself for a constant border, and qoriEdgeMemAll alone mirrors them. The destination may overlap the
+   source in any way. */
+QorResult qoriMinEigenValGetBufferSize_8u32f_C1R(QoriRegionSize roi, int32_t aperture, int32_t window,
+                                                 int32_t* bufferSize);
+QorResult qoriMinEigenValGetBufferSize_32f_C1R(QoriRegionSize roi, int32_t aperture, int32_t window,
+                                               int32_t* bufferSize);
+QorResult qoriMinEigenVal_8u32f_C1R(const uint8_t* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                    QoriRegionSize roi, QoriEigenKernel kernel, int32_t aperture, int32_t window,
+                                    uint8_t* buffer);
+QorResult qoriMinEigenVal_32f_C1R(const float* src, int32_t srcStep, float* dst, int32_t dstStep, QoriRegionSize roi,
+                                  QoriEigenKernel kernel, int32_t aperture, int32_t window, uint8_t* buffer);
+QorResult qoriMinEigenValBorder_8u32f_C1R(const uint8_t* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                          QoriRegionSize roi, QoriEigenKernel kernel, int32_t aperture, int32_t window,
+                                          QoriBorderWord border, uint8_t borderValue, uint8_t* buffer);
+QorResult qoriMinEigenValBorder_32f_C1R(const float* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                        QoriRegionSize roi, QoriEigenKernel kernel, int32_t aperture, int32_t window,
+                                        QoriBorderWord border, float borderValue, uint8_t* buffer);
+
+/* The same with six floats a pixel: the larger eigenvalue, the smaller one, and x and y of a unit eigenvector for each.
+   x points right (with qoriEigenSobelNegated: left) and y down. All six are 0 where the smaller diagonal term of the
+   scaled tensor, or its determinant, is below a thousandth of the larger diagonal term. */
+QorResult qoriEigenValsVecsGetBufferSize_8u32f_C1R(QoriRegionSize roi, int32_t aperture, int32_t window,
+                                                   int32_t* bufferSize);
+QorResult qoriEigenValsVecsGetBufferSize_32f_C1R(QoriRegionSize roi, int32_t aperture, int32_t window,
+                                                 int32_t* bufferSize);
+QorResult qoriEigenValsVecs_8u32f_C1R(const uint8_t* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                      QoriRegionSize roi, QoriEigenKernel kernel, int32_t aperture, int32_t window,
+                                      uint8_t* buffer);
+QorResult qoriEigenValsVecs_32f_C1R(const float* src, int32_t srcStep, float* dst, int32_t dstStep, QoriRegionSize roi,
+                                    QoriEigenKernel kernel, int32_t aperture, int32_t window, uint8_t* buffer);
+QorResult qoriEigenValsVecsBorder_8u32f_C1R(const uint8_t* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                            QoriRegionSize roi, QoriEigenKernel kernel, int32_t aperture,
+                                            int32_t window, QoriBorderWord border, uint8_t borderValue,
+                                            uint8_t* buffer);
+QorResult qoriEigenValsVecsBorder_32f_C1R(const float* src, int32_t srcStep, float* dst, int32_t dstStep,
+                                          QoriRegionSize roi, QoriEigenKernel kernel, int32_t aperture, int32_t window,
+                                          QoriBorderWord border, float borderValue, uint8_t* buffer);
+
 /* ---- FAST corners ---- */
 
 /* A pixel of an 8-bit image is a corner where arcLength points in a row, on a circle around it, are all brighter than
