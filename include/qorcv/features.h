@@ -130,6 +130,20 @@ QorResult qoriEigenValsVecsBorder_32f_C1R(const float* src, int32_t srcStep, flo
                                           QoriRegionSize roi, QoriEigenKernel kernel, int32_t aperture, int32_t window,
                                           QoriBorderWord border, float borderValue, uint8_t* buffer);
 
+/* Lists the pixels whose absolute value is above the threshold and that no neighbour exceeds: upwards for a positive
+   pixel, downwards for the others. Every pixel of a plateau is a peak; a NaN is none, and hides none. `norm` is
+   qoriNormInf for eight neighbours or qoriNormL1 for four (else qorResultBadArgument). `band` pixels along each side
+   are not searched: at least 1, at most half the width and the height (else qorResultBadSize). Peaks come row by row;
+   the search ends without a warning when *count reaches `maxCount`, which is 1 or more. */
+QorResult qoriFindPeaks3x3GetBufferSize_32f_C1R(int32_t width, int32_t* bufferSize);
+QorResult qoriFindPeaks3x3GetBufferSize_32s_C1R(int32_t width, int32_t* bufferSize);
+QorResult qoriFindPeaks3x3_32f_C1R(const float* src, int32_t srcStep, QoriRegionSize roi, float threshold,
+                                   QoriPos* peaks, int32_t maxCount, int32_t* count, QoriNormCode norm, int32_t band,
+                                   uint8_t* buffer);
+QorResult qoriFindPeaks3x3_32s_C1R(const int32_t* src, int32_t srcStep, QoriRegionSize roi, int32_t threshold,
+                                   QoriPos* peaks, int32_t maxCount, int32_t* count, QoriNormCode norm, int32_t band,
+                                   uint8_t* buffer);
+
 /* ---- FAST corners ---- */
 
 /* A pixel of an 8-bit image is a corner where arcLength points in a row, on a circle around it, are all brighter than
