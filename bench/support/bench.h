@@ -104,6 +104,7 @@ inline double copyTime(size_t bytes)
     std::vector<uint8_t> from(bytes + 64, 1), to(bytes + 2048);
     auto copy = [&] {
         std::memcpy(to.data() + 1984, from.data(), bytes);
+        benchmark::DoNotOptimize(to.data());
         benchmark::ClobberMemory();
     };
     return quickest([runs = 30]() mutable { return runs-- > 0; }, copy);
