@@ -51,6 +51,58 @@ QorResult qoriCanny_32f8u_C1R_L(const float* dx, int64_t dxStep, const float* dy
 
 /* ---- Straight lines ---- */
 
+/* The Hough transform finds the straight lines on which many edge pixels lie: those of `src` that are not 0. A line is
+   x cos(theta) + y sin(theta) = rho, with rho in pixels, to either side of the region's first pixel, and theta in
+   radians from 0 to 3.14159. Theta 0 is upright. The angles do not wrap round, so such a line may be found at both ends.
+
+   `delta` holds the steps of rho and theta; start from {1, 3.14159265f / 180}. At each angle every edge pixel votes for
+   the nearest rho. A line has MORE votes than `threshold`, which is 1 or more, and is a peak among its neighbours in
+   rho and theta. `lines` gets the `maxLines` strongest ones at most: most votes first, then by theta, then by rho.
+   `*count` tells how many. Cosines and sines over delta.rho are cut to ten binary places, so rho comes out short, by up
+   to (x + y) / 1024 steps.
+
+   The region form searches from corners[0] to corners[1] in rho and theta, both included. It clamps their angles to
+   0 ... 3.14159 and writes them back.
+
+   Ask for the buffer's size with the same roi, delta and maxLines.
+     qorResultStepTooSmall     only for a `srcStep` below 1
+     qorResultBadArgument      a part of delta is not above 0. In a search also: delta.rho above width + height,
+                               delta.theta above 3.14159, or a threshold below 1
+     qorResultRegionReversed   corners[1] lies before corners[0], or one holds a NaN; *count is 0
+     qorResultSizeOverflow     the query's warning that the size does not fit: what it stored is of no use
+     qorResultSizeOver32Bit    a search of such a size, or (2 (width + height) + 1) / delta.rho above 4,000,000 */
+QorResult qoriHoughLineGetSize_8u_C1R(QoriRegionSize roi, QoriPolarPos delta, int32_t maxLines, int32_t* bufferSize);
+QorResult qoriHoughLine_8u32f_C1R(const uint8_t* src, int32_t srcStep, QoriRegionSize roi, QoriPolarPos delta,
+                                  int32_t threshold, QoriPolarPos* lines, int32_t maxLines, int32_t* count,
+                                  uint8_t* buffer);
+QorResult qoriHoughLine_Region_8u32f_C1R(const uint8_t* src, int32_t srcStep, QoriRegionSize roi, QoriPolarPos delta,
+                                         QoriPolarPos* lines, QoriPolarPos* corners, int32_t maxLines, int32_t* count,
+                                         int32_t threshold, uint8_t* buffer);
+
+/* The probabilistic Hough transform finds segments with their two ends. The edge pixels vote in a random order, the
+   same at every call. When a line has `threshold` votes, it is followed from the last voter to both sides, across gaps
+   of up to `lineGap` pixels. What is found is a segment if its ends lie `lineLength` or more apart in x or in y.
+   No pixel serves two segments. For 1920x1080, start from threshold 80, length 30, gap 5, and `delta` as above.
+
+       qoriHoughProbLineGetSize_8u_C1R(roi, delta, &specSize, &bufferSize);
+       spec = malloc(specSize); buffer = malloc(bufferSize); ends = malloc(2 * maxLines * sizeof(QoriPos));
+       qoriHoughProbLineInit_8u32f_C1R(roi, delta, 0, spec);
+       qoriHoughProbLine_8u32f_C1R(src, srcStep, roi, 80, 30, 5, ends, maxLines, &count, buffer, spec);
+
+   Segment i runs from ends[2 * i] to ends[2 * i + 1]; they come as they are found, not by strength. `srcStep` is not
+   checked, and may be negative. A spec serves any region whose buffer was sized with the same delta.
+     qorResultOutputTruncated  a further segment had no room, and the search ended there
+     qorResultBadArgument      a part of delta is not above 0. In a search: a threshold below 1, a length or gap below
+                               0, or delta.rho above 2 (width + height) + 1
+     qorResultSizeOver32Bit    also a search in more than 65535 columns or rows */
+QorResult qoriHoughProbLineGetSize_8u_C1R(QoriRegionSize roi, QoriPolarPos delta, int32_t* specSize,
+                                          int32_t* bufferSize);
+QorResult qoriHoughProbLineInit_8u32f_C1R(QoriRegionSize roi, QoriPolarPos delta, QorAccuracyHint hint,
+                                          QoriHoughProbLineSpec* spec);
+QorResult qoriHoughProbLine_8u32f_C1R(const uint8_t* src, int32_t srcStep, QoriRegionSize roi, int32_t threshold,
+                                      int32_t lineLength, int32_t lineGap, QoriPos* ends, int32_t maxLines,
+                                      int32_t* count, uint8_t* buffer, const QoriHoughProbLineSpec* spec);
+
 /* ---- Corner strength, eigenvalues and peaks ---- */
 
 /* The structure tensor of a pixel holds the means of dx * dx, dx * dy and dy * dy over `window` x `window` pixels

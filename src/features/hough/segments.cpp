@@ -1,0 +1,276 @@
+// Line segments. The edge pixels are drawn in a random order that is the same at every call, and each votes for all
+// angles. When a cell reaches the threshold, its line is followed from that pixel to both sides, across short gaps. The
+// pixels on the way leave the search; if they span enough, they are a segment, and a vote is taken back for each.
+//
+// All arithmetic of the search rounds toward zero.
+
+#include "features/hough/grid.h"
+#include "frame/checks.h"
+#include "frame/entry.h"
+#include "frame/rounding.h"
+#include "qorcv/features.h"
+
+namespace qor::hough {
+namespace {
+
+// Neither the spec nor the buffer has a byte to spare for alignment.
+template<class T>
+struct [[gnu::packed]] Unaligned
+{
+    T value;
+};
+
+// Behind it lie the x of all normals, then their y.
+struct [[gnu::packed]] Spec
+{
+    float distanceStep;
+    int32_t angles;
+};
+
+constexpr int32_t longestSide = UINT16_MAX;
+
+// The edge pixels: a list of those that were not drawn yet, and a bit for each that is on no walk so far.
+class EdgePixels
+{
+public:
+    EdgePixels(const Image<const uint8_t>& image, Workspace& memory)
+        : width(image.width), height(image.height), list(memory.take<Entry>(width * height))
+    {
+        const ptrdiff_t bytes = (width * height + 7) / 8;
+        bits = memory.take<uint8_t>(bytes);
+        std::fill_n(bits, bytes, 0);
+        forEachEdgePixel(image, [&](int32_t x, int32_t y) {
+            list[undrawn++] = {uint16_t(x), uint16_t(y)};
+            flip({x, y});
+        });
+    }
+
+    bool allDrawn() const { return undrawn == 0; }
+    QoriPos draw()
+    {
+        random = uint32_t(random) * uint64_t(4164903690) + (random >> 32); // multiply with carry
+        Entry& entry = list[uint32_t(random) % undrawn];
+        const QoriPos drawn{entry.x, entry.y};
+        entry = list[--undrawn];
+        return drawn;
+    }
+
+    bool inImage(QoriPos p) const { return size_t(p.x) < width && size_t(p.y) < height; }
+    bool inPlay(QoriPos p) const { return bits[placeOf(p) / 8] >> placeOf(p) % 8 & 1; }
+    void flip(QoriPos p) { bits[placeOf(p) / 8] ^= 1 << placeOf(p) % 8; }
+
+private:
+    struct [[gnu::packed]] Entry
+    {
+        uint16_t x, y;
+    };
+
+    size_t placeOf(QoriPos p) const { return p.y * width + p.x; }
+
+    const size_t width, height;
+    Entry* const list;
+    uint8_t* bits;
+    uint32_t undrawn = 0;
+    uint64_t random = UINT64_MAX;
+};
+
+// A row of counters for each angle. It begins at the least distance in the image, that of a corner, and so needs only
+// half of all distances.
+class Accumulator
+{
+public:
+    static constexpr int32_t noAngle = -1;
+
+    Accumulator(const Spec* spec, QoriRegionSize roi, int32_t distances, Workspace& memory)
+        : angles(spec->angles), rowLength(distances / 2 + 1), right(float(roi.width - 1)),
+          bottom(float(roi.height - 1)), normalX(reinterpret_cast<const Unaligned<float>*>(spec + 1)),
+          normalY(normalX + angles), counters(memory.take<Unaligned<int32_t>>(angles * rowLength))
+    {
+        std::memset(counters, 0, sizeof *counters * angles * rowLength);
+    }
+
+    QoriPos32f normal(int32_t angle) const { return {normalX[angle].value, normalY[angle].value}; }
+
+    // Returns the first angle at which the pixel's cell has most votes, if these reach the threshold.
+    int32_t vote(QoriPos p, int32_t threshold)
+    {
+        int32_t best = noAngle, toBeat = threshold - 1;
+        forEachCell(p, [&](int32_t angle, Unaligned<int32_t>& votes) {
+            if (++votes.value > toBeat) [[unlikely]]
+                best = angle, toBeat = votes.value;
+        });
+        return best;
+    }
+
+    // Also for a pixel that has not voted yet: counters may fall below 0.
+    void takeBack(QoriPos p)
+    {
+        forEachCell(p, [](int32_t, Unaligned<int32_t>& votes) { --votes.value; });
+    }
+
+private:
+    int32_t cellOf(QoriPos p, int32_t angle) const
+    {
+        const auto [x, y] = normal(angle);
+        const int32_t distance = int32_t(fma(x, float(p.x), y * float(p.y)));
+        const int32_t least = int32_t(fma(smaller(x, 0.0f), right, smaller(y, 0.0f) * bottom));
+        return angle * rowLength + distance - least;
+    }
+
+    template<class Change>
+    void forEachCell(QoriPos p, Change change)
+    {
+        Unaligned<int32_t>* const all = counters; // else read anew after every change
+        for (int32_t first = 0; first < angles; first += batch) {
+            const int32_t n = std::min(batch, angles - first);
+            int32_t cells[batch];
+            for (int32_t i = 0; i < n; ++i) cells[i] = cellOf(p, first + i);
+#pragma GCC unroll 4
+            for (int32_t i = 0; i < n; ++i) change(first + i, all[cells[i]]);
+        }
+    }
+
+    const int32_t angles, rowLength;
+    const float right, bottom;
+    const Unaligned<float>*const normalX, *const normalY;
+    Unaligned<int32_t>* const counters;
+};
+
+// The pixels of a line through a seed: a step moves by a whole pixel along one axis, and by a fraction along the other.
+class Walk
+{
+public:
+    Walk(QoriPos seed, QoriPos32f normal) : seed(seed)
+    {
+        const float major = larger(magnitude(normal.x), magnitude(normal.y));
+        stepX = int64_t(one * -normal.y / major);
+        stepY = int64_t(one * normal.x / major);
+    }
+
+    // So many steps from the centre of the seed, forward or back.
+    QoriPos at(int32_t steps) const
+    {
+        auto moved = [steps](int64_t step) { return int32_t((one / 2 + steps * step) >> fractionBits); };
+        return {seed.x + moved(stepX), seed.y + moved(stepY)};
+    }
+
+    // The steps to the last pixel in play before a longer gap, forward (way 1) or back (way -1).
+    int32_t end(const EdgePixels& pixels, int32_t way, int32_t longestGap) const
+    {
+        int32_t last = 0;
+        for (int32_t steps = 1; steps - last - 1 <= longestGap && pixels.inImage(at(way * steps)); ++steps)
+            if (pixels.inPlay(at(way * steps))) last = steps;
+        return way * last;
+    }
+
+private:
+    static constexpr int fractionBits = 16;
+    static constexpr int32_t one = 1 << fractionBits;
+
+    QoriPos seed;
+    int64_t stepX, stepY;
+};
+
+struct Limits
+{
+    int32_t threshold, leastLength, longestGap, maxLines;
+};
+
+QorResult findSegments(EdgePixels& pixels, Accumulator& accumulator, Limits limits, QoriPos* ends, int32_t& count)
+{
+    count = 0;
+    while (!pixels.allDrawn()) {
+        const QoriPos seed = pixels.draw();
+        if (!pixels.inPlay(seed)) continue;
+        const int32_t angle = accumulator.vote(seed, limits.threshold);
+        if (angle == Accumulator::noAngle) continue;
+
+        const Walk walk(seed, accumulator.normal(angle));
+        const int32_t front = walk.end(pixels, 1, limits.longestGap), back = walk.end(pixels, -1, limits.longestGap);
+        const bool isSegment = front - back >= limits.leastLength;
+        for (int32_t steps = back; steps <= front; ++steps) {
+            const QoriPos p = walk.at(steps);
+            if (!pixels.inPlay(p)) continue;
+            pixels.flip(p);
+            if (isSegment) accumulator.takeBack(p);
+        }
+        if (!isSegment) continue;
+        if (count >= limits.maxLines) return qorResultOutputTruncated;
+        *ends++ = walk.at(front);
+        *ends++ = walk.at(back);
+        ++count;
+    }
+    return qorResultOk;
+}
+
+// ---- Sizes and checks
+
+Bytes specBytes(Bytes angles) { return 8 * angles + 16; }
+
+// For as many angles as a spec can hold.
+Bytes bufferBytes(QoriRegionSize roi, Bytes angles, Bytes distances)
+{
+    return 4 * angles * distances + (Bytes(4) * roi.width + roi.width / 8 + 1) * roi.height;
+}
+
+QorResult segmentsSizes(QoriRegionSize roi, QoriPolarPos delta, int32_t* specSize, int32_t* bufferSize)
+{
+    if (!specSize || !bufferSize) return qorResultNullPointer;
+    if (isEmpty(roi)) return qorResultBadSize;
+    if (!arePositive(delta)) return qorResultBadArgument;
+    const Bytes angles = angleCount(delta.theta);
+    if (specBytes(angles) > INT32_MAX) return qorResultSizeOver32Bit;
+    if (const QorResult fault = answerSize(bufferSize, bufferBytes(roi, angles, distanceCount(roi, delta.rho))))
+        return fault;
+    return answerSize(specSize, specBytes(angles));
+}
+
+QorResult initSegments(QoriRegionSize roi, QoriPolarPos delta, QorAccuracyHint, QoriHoughProbLineSpec* memory)
+{
+    if (isEmpty(roi)) return qorResultBadSize;
+    if (!arePositive(delta)) return qorResultBadArgument;
+    if (!memory) return qorResultNullPointer;
+    if (specBytes(angleCount(delta.theta)) > INT32_MAX) return qorResultSizeOver32Bit;
+
+    const int32_t angles = int32_t(angleCount(delta.theta));
+    Spec* const spec = reinterpret_cast<Spec*>(memory);
+    *spec = {delta.rho, angles};
+    auto* const normals = reinterpret_cast<Unaligned<float>*>(spec + 1);
+    Normals normal(delta);
+    for (int32_t i = 0; i < angles; ++i, normal.turn()) {
+        normals[i] = {float(normal.x())};
+        normals[angles + i] = {float(normal.y())};
+    }
+    return qorResultOk;
+}
+
+QorResult segments(const uint8_t* src, int32_t srcStep, QoriRegionSize roi, int32_t threshold, int32_t lineLength,
+                   int32_t lineGap, QoriPos* ends, int32_t maxLines, int32_t* count, uint8_t* buffer,
+                   const QoriHoughProbLineSpec* specMemory)
+{
+    if (!src || !ends || !count || !buffer || !specMemory) return qorResultNullPointer;
+    if (isEmpty(roi)) return qorResultBadSize;
+    if (threshold < 1 || lineLength < 0 || lineGap < 0) return qorResultBadArgument;
+    const Spec* const spec = reinterpret_cast<const Spec*>(specMemory);
+    const Bytes distances = distanceCount(roi, spec->distanceStep);
+    if (distances == 0) return qorResultBadArgument;
+    if (std::max(roi.width, roi.height) > longestSide || bufferBytes(roi, spec->angles, distances) > INT32_MAX)
+        return qorResultSizeOver32Bit;
+
+    QorResult result;
+    runWith(controlWith(_MM_ROUND_TOWARD_ZERO), [&] {
+        Workspace memory(buffer);
+        Accumulator accumulator(spec, roi, int32_t(distances), memory);
+        EdgePixels pixels(imageOf(src, srcStep, roi), memory);
+        result = findSegments(pixels, accumulator, {threshold, lineLength, lineGap, maxLines}, ends, *count);
+    });
+    return result;
+}
+
+} // namespace
+
+ENTRY(qoriHoughProbLineGetSize_8u_C1R, segmentsSizes)
+ENTRY(qoriHoughProbLineInit_8u32f_C1R, initSegments)
+ENTRY(qoriHoughProbLine_8u32f_C1R, segments)
+
+} // namespace qor::hough
