@@ -120,7 +120,7 @@ Lines expectedLines(const Edges& edges, QoriPolarPos delta, int threshold, std::
     return lines;
 }
 
-// a * b and a / b rounded toward zero, and the fused sum: nothing here may be computed ahead of the change of mode.
+// The volatile values keep the formula between the two changes of the rounding mode.
 template<class Formula>
 float towardZero(float a, float b, Formula formula)
 {

@@ -176,13 +176,12 @@ struct Bounds
     Distances distances{-mostDistances, mostDistances};
 };
 
-// The bounds of distance are counted from the lowest one, where they are rounded toward it. With coarse steps a pixel
-// may vote for the cell before that one.
+// The bounds of distance lose their fraction as indices into all distances, of which the origin's is the middle one.
 Bounds boundsOf(QoriPolarPos first, QoriPolarPos last, const Search& search)
 {
     const int32_t origin = int32_t(search.distances() - 1) / 2;
     auto cellOf = [&](float rho) {
-        constexpr float beyond = 2 * mostDistances;
+        constexpr float beyond = 2 * mostDistances; // the cells of any row
         return int32_t(std::clamp(float(origin) + rho / search.delta.rho, -beyond, beyond)) - origin;
     };
     return {first.theta, last.theta, {cellOf(first.rho), cellOf(last.rho) + 1}};

@@ -10,6 +10,8 @@
 #include "frame/rounding.h"
 #include "qorcv/features.h"
 
+#include <span>
+
 namespace qor::hough {
 namespace {
 
@@ -29,58 +31,56 @@ struct [[gnu::packed]] Spec
 
 constexpr int32_t longestSide = UINT16_MAX;
 
-// The edge pixels: a list of those that were not drawn yet, and a bit for each that is on no walk so far.
-class EdgePixels
+// A bit for each edge pixel that no walk has met yet.
+class InPlay
 {
 public:
-    EdgePixels(const Image<const uint8_t>& image, Workspace& memory)
-        : width(image.width), height(image.height), list(memory.take<Entry>(width * height))
+    InPlay(QoriRegionSize roi, Workspace& memory) : width(roi.width), height(roi.height)
     {
         const ptrdiff_t bytes = (width * height + 7) / 8;
         bits = memory.take<uint8_t>(bytes);
         std::fill_n(bits, bytes, 0);
-        forEachEdgePixel(image, [&](int32_t x, int32_t y) {
-            list[undrawn++] = {uint16_t(x), uint16_t(y)};
-            flip({x, y});
-        });
     }
 
-    bool allDrawn() const { return undrawn == 0; }
-    QoriPos draw()
-    {
-        random = uint32_t(random) * uint64_t(4164903690) + (random >> 32); // multiply with carry
-        Entry& entry = list[uint32_t(random) % undrawn];
-        const QoriPos drawn{entry.x, entry.y};
-        entry = list[--undrawn];
-        return drawn;
-    }
-
-    bool inImage(QoriPos p) const { return size_t(p.x) < width && size_t(p.y) < height; }
-    bool inPlay(QoriPos p) const { return bits[placeOf(p) / 8] >> placeOf(p) % 8 & 1; }
-    void flip(QoriPos p) { bits[placeOf(p) / 8] ^= 1 << placeOf(p) % 8; }
+    bool covers(QoriPos p) const { return size_t(p.x) < width && size_t(p.y) < height; }
+    bool has(QoriPos p) const { return bits[placeOf(p) / 8] >> placeOf(p) % 8 & 1; }
+    void add(QoriPos p) { bits[placeOf(p) / 8] |= 1 << placeOf(p) % 8; }
+    void remove(QoriPos p) { bits[placeOf(p) / 8] &= ~(1 << placeOf(p) % 8); }
 
 private:
-    struct [[gnu::packed]] Entry
-    {
-        uint16_t x, y;
-    };
-
     size_t placeOf(QoriPos p) const { return p.y * width + p.x; }
 
-    const size_t width, height;
-    Entry* const list;
+    size_t width, height;
     uint8_t* bits;
-    uint32_t undrawn = 0;
-    uint64_t random = UINT64_MAX;
 };
+
+struct [[gnu::packed]] Seed
+{
+    uint16_t x, y;
+};
+
+// Puts the edge pixels into play and draws them all, the first one to the end of the list. Drawn one by one between the
+// votes, each would wait for the memory.
+std::span<const Seed> drawSeeds(const Image<const uint8_t>& image, InPlay pixels, Seed* seeds)
+{
+    uint32_t count = 0;
+    forEachEdgePixel(image, [&](int32_t x, int32_t y) {
+        pixels.add({x, y});
+        seeds[count++] = {uint16_t(x), uint16_t(y)};
+    });
+    uint64_t random = UINT64_MAX;
+    for (uint32_t left = count; left > 0; --left) {
+        random = uint32_t(random) * uint64_t(4164903690) + (random >> 32); // multiply with carry
+        std::swap(seeds[uint32_t(random) % left], seeds[left - 1]);
+    }
+    return {seeds, count};
+}
 
 // A row of counters for each angle. It begins at the least distance in the image, that of a corner, and so needs only
 // half of all distances.
 class Accumulator
 {
 public:
-    static constexpr int32_t noAngle = -1;
-
     Accumulator(const Spec* spec, QoriRegionSize roi, int32_t distances, Workspace& memory)
         : angles(spec->angles), rowLength(distances / 2 + 1), right(float(roi.width - 1)),
           bottom(float(roi.height - 1)), normalX(reinterpret_cast<const Unaligned<float>*>(spec + 1)),
@@ -91,21 +91,17 @@ public:
 
     QoriPos32f normal(int32_t angle) const { return {normalX[angle].value, normalY[angle].value}; }
 
-    // Returns the first angle at which the pixel's cell has most votes, if these reach the threshold.
-    int32_t vote(QoriPos p, int32_t threshold)
-    {
-        int32_t best = noAngle, toBeat = threshold - 1;
-        forEachCell(p, [&](int32_t angle, Unaligned<int32_t>& votes) {
-            if (++votes.value > toBeat) [[unlikely]]
-                best = angle, toBeat = votes.value;
-        });
-        return best;
-    }
-
+    // Returns the most votes that a cell of the pixel has now, 0 at least.
+    int32_t vote(QoriPos p) { return add<1>(p); }
     // Also for a pixel that has not voted yet: counters may fall below 0.
-    void takeBack(QoriPos p)
+    void takeBack(QoriPos p) { add<-1>(p); }
+
+    // One of the pixel's cells must have so many votes.
+    int32_t firstAngleWith(int32_t votes, QoriPos p) const
     {
-        forEachCell(p, [](int32_t, Unaligned<int32_t>& votes) { --votes.value; });
+        int32_t angle = 0;
+        while (counters[cellOf(p, angle)].value != votes) ++angle;
+        return angle;
     }
 
 private:
@@ -117,22 +113,24 @@ private:
         return angle * rowLength + distance - least;
     }
 
-    template<class Change>
-    void forEachCell(QoriPos p, Change change)
+    template<int32_t votes>
+    int32_t add(QoriPos p)
     {
-        Unaligned<int32_t>* const all = counters; // else read anew after every change
+        int32_t most = 0;
         for (int32_t first = 0; first < angles; first += batch) {
             const int32_t n = std::min(batch, angles - first);
             int32_t cells[batch];
             for (int32_t i = 0; i < n; ++i) cells[i] = cellOf(p, first + i);
 #pragma GCC unroll 4
-            for (int32_t i = 0; i < n; ++i) change(first + i, all[cells[i]]);
+            for (int32_t i = 0; i < n; ++i) most = larger(most, counters[cells[i]].value += votes);
         }
+        return most;
     }
 
     const int32_t angles, rowLength;
     const float right, bottom;
-    const Unaligned<float>*const normalX, *const normalY;
+    const Unaligned<float>* const normalX;
+    const Unaligned<float>* const normalY;
     Unaligned<int32_t>* const counters;
 };
 
@@ -155,11 +153,11 @@ public:
     }
 
     // The steps to the last pixel in play before a longer gap, forward (way 1) or back (way -1).
-    int32_t end(const EdgePixels& pixels, int32_t way, int32_t longestGap) const
+    int32_t end(const InPlay& pixels, int32_t way, int32_t longestGap) const
     {
         int32_t last = 0;
-        for (int32_t steps = 1; steps - last - 1 <= longestGap && pixels.inImage(at(way * steps)); ++steps)
-            if (pixels.inPlay(at(way * steps))) last = steps;
+        for (int32_t steps = 1; steps - last - 1 <= longestGap && pixels.covers(at(way * steps)); ++steps)
+            if (pixels.has(at(way * steps))) last = steps;
         return way * last;
     }
 
@@ -176,22 +174,23 @@ struct Limits
     int32_t threshold, leastLength, longestGap, maxLines;
 };
 
-QorResult findSegments(EdgePixels& pixels, Accumulator& accumulator, Limits limits, QoriPos* ends, int32_t& count)
+QorResult findSegments(std::span<const Seed> seeds, InPlay pixels, Accumulator accumulator, Limits limits,
+                       QoriPos* ends, int32_t& count)
 {
     count = 0;
-    while (!pixels.allDrawn()) {
-        const QoriPos seed = pixels.draw();
-        if (!pixels.inPlay(seed)) continue;
-        const int32_t angle = accumulator.vote(seed, limits.threshold);
-        if (angle == Accumulator::noAngle) continue;
+    for (auto next = seeds.rbegin(); next != seeds.rend(); ++next) {
+        const QoriPos seed{next->x, next->y};
+        if (!pixels.has(seed)) continue;
+        const int32_t votes = accumulator.vote(seed);
+        if (votes < limits.threshold) continue;
 
-        const Walk walk(seed, accumulator.normal(angle));
+        const Walk walk(seed, accumulator.normal(accumulator.firstAngleWith(votes, seed)));
         const int32_t front = walk.end(pixels, 1, limits.longestGap), back = walk.end(pixels, -1, limits.longestGap);
         const bool isSegment = front - back >= limits.leastLength;
         for (int32_t steps = back; steps <= front; ++steps) {
             const QoriPos p = walk.at(steps);
-            if (!pixels.inPlay(p)) continue;
-            pixels.flip(p);
+            if (!pixels.has(p)) continue;
+            pixels.remove(p);
             if (isSegment) accumulator.takeBack(p);
         }
         if (!isSegment) continue;
@@ -260,9 +259,10 @@ QorResult segments(const uint8_t* src, int32_t srcStep, QoriRegionSize roi, int3
     QorResult result;
     runWith(controlWith(_MM_ROUND_TOWARD_ZERO), [&] {
         Workspace memory(buffer);
-        Accumulator accumulator(spec, roi, int32_t(distances), memory);
-        EdgePixels pixels(imageOf(src, srcStep, roi), memory);
-        result = findSegments(pixels, accumulator, {threshold, lineLength, lineGap, maxLines}, ends, *count);
+        const Accumulator accumulator(spec, roi, int32_t(distances), memory);
+        const InPlay pixels(roi, memory);
+        const auto seeds = drawSeeds(imageOf(src, srcStep, roi), pixels, memory.take<Seed>(roi.width * roi.height));
+        result = findSegments(seeds, pixels, accumulator, {threshold, lineLength, lineGap, maxLines}, ends, *count);
     });
     return result;
 }
