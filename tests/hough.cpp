@@ -124,8 +124,9 @@ Lines expectedLines(const Edges& edges, QoriPolarPos delta, int threshold, std::
 template<class Formula>
 float towardZero(float a, float b, Formula formula)
 {
+    const volatile float first = a, second = b;
     const Rounding rounding(_MM_ROUND_TOWARD_ZERO);
-    const volatile float first = a, second = b, result = formula(first, second);
+    const volatile float result = formula(first, second);
     return result;
 }
 
@@ -255,7 +256,7 @@ TEST(HoughLines, AreThePeaksOfAWholeAccumulator)
         const float rho = random.value<float>(-width, width + height), theta = random.value(-0.5f, 3.3f);
         Region region{{{rho, theta}, {rho + random.value(0, 40), theta + random.value(0, 2)}}};
         if (n % 3 == 0) region[0].rho = -1e30f;
-        if (n % 5 == 0) region[1].rho = 1e30f;
+        if (n % 5 == 0) region[1].rho = 3e38f;
         if (n % 7 == 0) region = everywhere;
         for (const auto where : {std::optional<Region>(), std::optional(region)}) {
             const Lines all = expectedLines(edges, delta, threshold, where);
@@ -357,8 +358,11 @@ TEST(Hough, TellsItsSizes)
         {{640, 480}, {1, float(3.14159 / 180)}, {0, 1'298'712}, {0, 1464, 2'890'164}},
         {{1, 1}, {INFINITY, INFINITY}, {0, 1964}, {0, 24, 5}},
         {{30000, 30000}, {1, degree}, {overflow, -691'123'952}, {tooLarge, unwritten, unwritten}},
+        {{1, 1},
+         {1, 0x1p-45f},
+         {overflow, int32_t(8 * int64_t(3.14159 * 0x1p45) + 2044)},
+         {tooLarge, unwritten, unwritten}},
         {{1, 1}, {1e-45f, 1e-45f}, {overflow, 1964}, {tooLarge, unwritten, unwritten}},
-        {{1, 1}, {1e-45f, 2e-8f}, {overflow, 1'256'637'964}, {tooLarge, unwritten, unwritten}},
         {{1, 1}, {6, 1e-45f}, {overflow, 1964}, {tooLarge, unwritten, unwritten}},
         {{1, 0}, {0, 1}, {qorResultBadSize, unwritten}, {qorResultBadSize, unwritten, unwritten}},
         {{1, 1}, {0, 1}, {qorResultBadArgument, unwritten}, {qorResultBadArgument, unwritten, unwritten}},

@@ -53,7 +53,7 @@ QorResult qoriCanny_32f8u_C1R_L(const float* dx, int64_t dxStep, const float* dy
 
 /* The Hough transform finds the straight lines on which many edge pixels lie: those of `src` that are not 0. A line is
    x cos(theta) + y sin(theta) = rho, with rho in pixels, to either side of the region's first pixel, and theta in
-   radians from 0 to 3.14159. Theta 0 is upright. The angles do not wrap round, so such a line may be found at both ends.
+   radians from 0 to 3.14159. The angles do not wrap round: an upright line, theta 0, may be found at both ends.
 
    `delta` holds the steps of rho and theta; start from {1, 3.14159265f / 180}. At each angle every edge pixel votes for
    the nearest rho. A line has MORE votes than `threshold`, which is 1 or more, and is a peak among its neighbours in

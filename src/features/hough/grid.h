@@ -12,14 +12,18 @@ constexpr double halfTurn = 3.14159; // not pi: the number of angles depends on 
 
 inline bool arePositive(QoriPolarPos delta) { return delta.rho > 0 && delta.theta > 0; }
 
-// Tiny steps give any quotient up to infinity. The low 32 bits of one beyond the limit are 0, like those of the limit,
-// and `Bytes` hold the product of the limit with any size of 32 bits.
-inline Bytes wholeSteps(double quotient) { return Bytes(std::min(quotient, 0x1p90)); }
+// Tiny steps give any quotient up to infinity. Of a huge one it only matters that it is huge, and its low 32 bits.
+inline int64_t wholeSteps(double quotient)
+{
+    constexpr int64_t huge = int64_t(1) << 40;
+    if (quotient < huge) return int64_t(quotient);
+    return huge + (std::isinf(quotient) ? 0 : int64_t(std::fmod(quotient, huge)));
+}
 
-inline Bytes angleCount(float step) { return wholeSteps(halfTurn / step) + 1; }
+inline int64_t angleCount(float step) { return wholeSteps(halfTurn / step) + 1; }
 
 // From -(width + height) to width + height.
-inline Bytes distanceCount(QoriRegionSize roi, float step)
+inline int64_t distanceCount(QoriRegionSize roi, float step)
 {
     return wholeSteps(float(2 * (int64_t(roi.width) + roi.height) + 1) / step);
 }

@@ -5,6 +5,7 @@
 #include "features/hough/grid.h"
 #include "frame/checks.h"
 #include "frame/entry.h"
+#include "frame/rounding.h"
 #include "qorcv/features.h"
 
 #include <span>
@@ -165,8 +166,8 @@ struct Search
     int32_t threshold, maxLines;
 
     QoriRegionSize roi() const { return {int32_t(image.width), int32_t(image.height)}; }
-    Bytes angles() const { return angleCount(delta.theta); }
-    Bytes distances() const { return distanceCount(roi(), delta.rho); }
+    int64_t angles() const { return angleCount(delta.theta); }
+    int64_t distances() const { return distanceCount(roi(), delta.rho); }
 };
 
 // Cells outside have no votes.
@@ -184,7 +185,9 @@ Bounds boundsOf(QoriPolarPos first, QoriPolarPos last, const Search& search)
         constexpr float beyond = 2 * mostDistances; // the cells of any row
         return int32_t(std::clamp(float(origin) + rho / search.delta.rho, -beyond, beyond)) - origin;
     };
-    return {first.theta, last.theta, {cellOf(first.rho), cellOf(last.rho) + 1}};
+    Bounds bounds{first.theta, last.theta};
+    runQuietly([&] { bounds.distances = {cellOf(first.rho), cellOf(last.rho) + 1}; }); // "no bound" may overflow
+    return bounds;
 }
 
 Bytes bufferBytes(QoriRegionSize roi, QoriPolarPos delta, int32_t maxLines)

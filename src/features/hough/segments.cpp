@@ -10,6 +10,7 @@
 #include "frame/rounding.h"
 #include "qorcv/features.h"
 
+#include <optional>
 #include <span>
 
 namespace qor::hough {
@@ -91,40 +92,46 @@ public:
 
     QoriPos32f normal(int32_t angle) const { return {normalX[angle].value, normalY[angle].value}; }
 
-    // Returns the most votes that a cell of the pixel has now, 0 at least.
-    int32_t vote(QoriPos p) { return add<1>(p); }
-    // Also for a pixel that has not voted yet: counters may fall below 0.
-    void takeBack(QoriPos p) { add<-1>(p); }
-
-    // One of the pixel's cells must have so many votes.
-    int32_t firstAngleWith(int32_t votes, QoriPos p) const
+    // Returns the first angle at which the pixel's cell has most votes, if these reach the threshold.
+    std::optional<int32_t> vote(QoriPos p, int32_t threshold)
     {
-        int32_t angle = 0;
-        while (counters[cellOf(p, angle)].value != votes) ++angle;
-        return angle;
+        std::optional<int32_t> best;
+        for (int32_t first = 0, toBeat = threshold - 1; first < angles; first += batch) {
+            int32_t votes[batch], most = 0;
+            const int32_t n = addToBatch(1, p, first, votes);
+            for (int32_t i = 0; i < n; ++i) most = larger(most, votes[i]);
+            if (most <= toBeat) continue;
+            toBeat = most;
+            best = first + int32_t(std::find(votes, votes + n, most) - votes);
+        }
+        return best;
+    }
+
+    // Also for a pixel that has not voted yet: counters may fall below 0.
+    void takeBack(QoriPos p)
+    {
+        int32_t votes[batch];
+        for (int32_t first = 0; first < angles; first += batch) addToBatch(-1, p, first, votes);
     }
 
 private:
-    int32_t cellOf(QoriPos p, int32_t angle) const
+    uint32_t cellOf(QoriPos p, int32_t angle) const
     {
         const auto [x, y] = normal(angle);
         const int32_t distance = int32_t(fma(x, float(p.x), y * float(p.y)));
         const int32_t least = int32_t(fma(smaller(x, 0.0f), right, smaller(y, 0.0f) * bottom));
-        return angle * rowLength + distance - least;
+        return uint32_t(angle) * rowLength + distance - least;
     }
 
-    template<int32_t votes>
-    int32_t add(QoriPos p)
+    // Changes the pixel's cells from an angle on, and tells their votes. Returns the number of angles.
+    int32_t addToBatch(int32_t change, QoriPos p, int32_t first, int32_t* votes)
     {
-        int32_t most = 0;
-        for (int32_t first = 0; first < angles; first += batch) {
-            const int32_t n = std::min(batch, angles - first);
-            int32_t cells[batch];
-            for (int32_t i = 0; i < n; ++i) cells[i] = cellOf(p, first + i);
+        const int32_t n = std::min(batch, angles - first);
+        uint32_t cells[batch];
+        for (int32_t i = 0; i < n; ++i) cells[i] = cellOf(p, first + i);
 #pragma GCC unroll 4
-            for (int32_t i = 0; i < n; ++i) most = larger(most, counters[cells[i]].value += votes);
-        }
-        return most;
+        for (int32_t i = 0; i < n; ++i) votes[i] = counters[cells[i]].value += change;
+        return n;
     }
 
     const int32_t angles, rowLength;
@@ -181,10 +188,10 @@ QorResult findSegments(std::span<const Seed> seeds, InPlay pixels, Accumulator a
     for (auto next = seeds.rbegin(); next != seeds.rend(); ++next) {
         const QoriPos seed{next->x, next->y};
         if (!pixels.has(seed)) continue;
-        const int32_t votes = accumulator.vote(seed);
-        if (votes < limits.threshold) continue;
+        const std::optional angle = accumulator.vote(seed, limits.threshold);
+        if (!angle) continue;
 
-        const Walk walk(seed, accumulator.normal(accumulator.firstAngleWith(votes, seed)));
+        const Walk walk(seed, accumulator.normal(*angle));
         const int32_t front = walk.end(pixels, 1, limits.longestGap), back = walk.end(pixels, -1, limits.longestGap);
         const bool isSegment = front - back >= limits.leastLength;
         for (int32_t steps = back; steps <= front; ++steps) {
@@ -204,12 +211,11 @@ QorResult findSegments(std::span<const Seed> seeds, InPlay pixels, Accumulator a
 
 // ---- Sizes and checks
 
-Bytes specBytes(Bytes angles) { return 8 * angles + 16; }
+Bytes specBytes(int64_t angles) { return 8 * angles + 16; }
 
-// For as many angles as a spec can hold.
-Bytes bufferBytes(QoriRegionSize roi, Bytes angles, Bytes distances)
+Bytes bufferBytes(QoriRegionSize roi, int64_t angles, int64_t distances)
 {
-    return 4 * angles * distances + (Bytes(4) * roi.width + roi.width / 8 + 1) * roi.height;
+    return Bytes(4) * angles * distances + (Bytes(4) * roi.width + roi.width / 8 + 1) * roi.height;
 }
 
 QorResult segmentsSizes(QoriRegionSize roi, QoriPolarPos delta, int32_t* specSize, int32_t* bufferSize)
@@ -217,7 +223,7 @@ QorResult segmentsSizes(QoriRegionSize roi, QoriPolarPos delta, int32_t* specSiz
     if (!specSize || !bufferSize) return qorResultNullPointer;
     if (isEmpty(roi)) return qorResultBadSize;
     if (!arePositive(delta)) return qorResultBadArgument;
-    const Bytes angles = angleCount(delta.theta);
+    const int64_t angles = angleCount(delta.theta);
     if (specBytes(angles) > INT32_MAX) return qorResultSizeOver32Bit;
     if (const QorResult fault = answerSize(bufferSize, bufferBytes(roi, angles, distanceCount(roi, delta.rho))))
         return fault;
@@ -251,7 +257,7 @@ QorResult segments(const uint8_t* src, int32_t srcStep, QoriRegionSize roi, int3
     if (isEmpty(roi)) return qorResultBadSize;
     if (threshold < 1 || lineLength < 0 || lineGap < 0) return qorResultBadArgument;
     const Spec* const spec = reinterpret_cast<const Spec*>(specMemory);
-    const Bytes distances = distanceCount(roi, spec->distanceStep);
+    const int64_t distances = distanceCount(roi, spec->distanceStep);
     if (distances == 0) return qorResultBadArgument;
     if (std::max(roi.width, roi.height) > longestSide || bufferBytes(roi, spec->angles, distances) > INT32_MAX)
         return qorResultSizeOver32Bit;
