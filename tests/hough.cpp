@@ -193,6 +193,7 @@ Segments expectedSegments(const Edges& image, QoriPolarPos delta, Wanted wanted)
 template<class Results>
 Results written(Results results, int count, typename Results::value_type unwritten)
 {
+    if (count < 0 || count > std::ssize(results)) return results; // equals nothing that is expected
     EXPECT_EQ(std::count(results.begin() + count, results.end(), unwritten), std::ssize(results) - count);
     results.resize(count);
     return results;

@@ -171,21 +171,21 @@ struct Search
 };
 
 // Cells outside have no votes.
-struct Bounds
+struct PolarBounds
 {
     float firstAngle = 0, lastAngle = INFINITY;
     Distances distances{-mostDistances, mostDistances};
 };
 
 // The bounds of distance lose their fraction as indices into all distances, of which the origin's is the middle one.
-Bounds boundsOf(QoriPolarPos first, QoriPolarPos last, const Search& search)
+PolarBounds boundsOf(QoriPolarPos first, QoriPolarPos last, const Search& search)
 {
     const int32_t origin = int32_t(search.distances() - 1) / 2;
     auto cellOf = [&](float rho) {
         constexpr float beyond = 2 * mostDistances; // the cells of any row
         return int32_t(std::clamp(float(origin) + rho / search.delta.rho, -beyond, beyond)) - origin;
     };
-    Bounds bounds{first.theta, last.theta};
+    PolarBounds bounds{first.theta, last.theta};
     runQuietly([&] { bounds.distances = {cellOf(first.rho), cellOf(last.rho) + 1}; }); // "no bound" may overflow
     return bounds;
 }
@@ -208,7 +208,7 @@ Tally emptyTally(Workspace& memory, int32_t distances)
 
 // Returns the number of lines.
 template<class Sum>
-int32_t findLines(const Search& search, const Bounds& bounds, QoriPolarPos* lines, uint8_t* buffer)
+int32_t findLines(const Search& search, const PolarBounds& bounds, QoriPolarPos* lines, uint8_t* buffer)
 {
     const QoriPolarPos delta = search.delta;
     const int32_t angles = int32_t(search.angles()), distances = int32_t(search.distances());

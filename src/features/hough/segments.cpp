@@ -60,7 +60,7 @@ struct [[gnu::packed]] Seed
     uint16_t x, y;
 };
 
-// Puts the edge pixels into play and draws them all, the first one to the end of the list. Drawn one by one between the
+// Puts the edge pixels into play and draws them all, filling the list from its end. Drawn one by one between the
 // votes, each would wait for the memory.
 std::span<const Seed> drawSeeds(const Image<const uint8_t>& image, InPlay pixels, Seed* seeds)
 {
