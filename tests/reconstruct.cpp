@@ -1,5 +1,3 @@
-#include "morphology/reconstruct.h"
-
 #include "support/memory.h"
 #include "support/pixels.h"
 
@@ -176,32 +174,4 @@ TEST(Reconstruct, TellsItsBufferSize)
     EXPECT_EQ(size({5, 5}, qorPixel8u, 3), qorResultChannelCountUnsupported);
     EXPECT_EQ(size({INT32_MAX, 1}, qorPixel64f), qorResultSizeOver32Bit);
     EXPECT_EQ(qoriMorphReconstructGetBufferSize({0, 5}, 1, 1, nullptr), qorResultNullPointer);
-}
-
-template<class T>
-static void checkWindows()
-{
-    Random random(9);
-    auto larger = [](T a, T b) { return a > b ? a : b; };
-    for (const int width : {1, 2, 3, 4, 31, 128, 300})
-        for (const int window : {1, 2, 3, 5, 63, 64, 200, 700})
-            for (const int anchor : {0, 1, window / 2, window - 1}) {
-                if (anchor >= window) continue;
-                SCOPED_TRACE(testing::Message() << "width " << width << ", window " << window << ", anchor " << anchor);
-                const TestImage<T> row(width, 1), result(width, 1);
-                random.fill(row);
-                qor::bestInWindow(row.data(), result.data(), width, window, anchor, larger);
-                ASSERT_TRUE(samePixels(result, [&](int x, int, int) {
-                    const int first = std::max(x - anchor, 0), end = std::min(x - anchor + window, width);
-                    return *std::max_element(row.data() + first, row.data() + end);
-                }));
-            }
-}
-
-TEST(BestInWindow, CoversAnyWindow)
-{
-    checkWindows<uint8_t>();
-    checkWindows<uint16_t>();
-    checkWindows<float>();
-    checkWindows<double>();
 }

@@ -1,0 +1,80 @@
+// The image that a flat dilation or erosion reads, with what lies around it.
+#pragma once
+
+#include "border/border.h"
+
+namespace qor::morphology {
+
+// Writes the positions [from, to) of a row of n pixels that goes on as `ends` say. One copy serves all types.
+[[gnu::noinline]] inline void continueRow(void* out, const void* row, ptrdiff_t from, ptrdiff_t to, ptrdiff_t n,
+                                          const Ends& ends, const void* value, ptrdiff_t pixelBytes)
+{
+    withPixelBits(pixelBytes, [&](auto bits) {
+        using Pixel = decltype(bits);
+        copyRuns((Pixel*)out, (const Pixel*)row, from, to, n, ends, (const Pixel*)value);
+    });
+}
+
+// A padded row is a row of the region with `before` and `after` more pixels at its ends. Of these, `columns` tells how
+// many are in memory; the others, its margins, are made up.
+template<class T>
+struct Source
+{
+    Image<const T> image;
+    Ends rows, columns;
+    const T* value; // of a constant border
+    ptrdiff_t before, after;
+
+    ptrdiff_t paddedValues() const { return (before + image.width + after) * image.channels; }
+
+    // The values of row y that are in memory, and their place in a padded row.
+    const T* stored(ptrdiff_t y) const { return image.row(y) - columns.low * image.channels; }
+    ptrdiff_t storedValues() const { return (columns.low + image.width + columns.high) * image.channels; }
+    ptrdiff_t storedFrom() const { return (before - columns.low) * image.channels; }
+
+    void makeMargins(T* padded) const
+    {
+        const ptrdiff_t n = image.width, channels = image.channels;
+        T* const row = padded + before * channels;
+        auto make = [&](ptrdiff_t from, ptrdiff_t to) {
+            continueRow(row + from * channels, row, from, to, n, columns, value, channels * sizeof(T));
+        };
+        make(-before, -columns.low);
+        make(n + columns.high, n + after);
+    }
+
+    void makeConstantRow(T* padded) const
+    {
+        const ptrdiff_t pixels = before + image.width + after;
+        continueRow(padded, nullptr, 0, pixels, 0, {Edge::constant}, value, image.channels * sizeof(T));
+    }
+};
+
+// The rows of a source where they lie, for windows of `count` rows that begin `first` rows below the output. Takes a
+// padded row if one of them is constant.
+template<class T>
+class RowsOf
+{
+public:
+    RowsOf(const Source<T>& source, ptrdiff_t first, ptrdiff_t count, Workspace& work) : source(source)
+    {
+        if (standsFor(first) != madeUp && standsFor(source.image.height + first + count - 2) != madeUp) return;
+        constantRow = work.take<T>(source.paddedValues());
+        source.makeConstantRow(constantRow);
+    }
+
+    // The values of a row that are in memory.
+    const T* operator()(ptrdiff_t y) const
+    {
+        const ptrdiff_t row = standsFor(y);
+        return row == madeUp ? constantRow : source.stored(row);
+    }
+
+private:
+    ptrdiff_t standsFor(ptrdiff_t y) const { return source.rows.source(y, source.image.height); }
+
+    const Source<T>& source;
+    T* constantRow = nullptr;
+};
+
+} // namespace qor::morphology
