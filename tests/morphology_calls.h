@@ -167,7 +167,7 @@ struct AnySpec
     }
 };
 
-inline const Form bytes1 = FORM(8u_C1R, qorPixel8u, 1),
+inline const Form bits = FORM(1u_C1R, qorPixel1u, 1), bytes1 = FORM(8u_C1R, qorPixel8u, 1),
                   bytes3 = FORM(8u_C3R, qorPixel8u, 3), bytes4 = FORM(8u_C4R, qorPixel8u, 4),
                   words = FORM(16u_C1R, qorPixel16u, 1), shorts = FORM(16s_C1R, qorPixel16s, 1),
                   floats1 = FORM(32f_C1R, qorPixel32f, 1), floats3 = FORM(32f_C3R, qorPixel32f, 3),

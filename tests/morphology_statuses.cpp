@@ -29,6 +29,7 @@ const Mistake noSpec = [](Arguments& a) { a.spec = nullptr; };
 const Mistake noBuffer = [](Arguments& a) { a.buffer = nullptr; };
 const Mistake noValue = [](Arguments& a) { a.border = qoriEdgeConstant, a.value = nullptr; };
 const Mistake inPlace = [](Arguments& a) { a.dst = const_cast<void*>(a.src); };
+const Mistake negativeOffset = [](Arguments& a) { a.srcOffset = -1; };
 Mistake width(int64_t n)
 {
     return [=](Arguments& a) { a.roi.width = n; };
@@ -44,6 +45,10 @@ Mistake srcStep(int64_t n)
 Mistake dstStep(int64_t n)
 {
     return [=](Arguments& a) { a.dstStep = n; };
+}
+Mistake dstOffset(int32_t n)
+{
+    return [=](Arguments& a) { a.dstOffset = n; };
 }
 Mistake border(QoriBorderWord word)
 {
@@ -91,8 +96,14 @@ TEST(Sizes, Classic)
     EXPECT_EQ(sizes(floats3.flatSizes, {640, 480}, {5, 5}), Sizes(281, 84960));
     EXPECT_EQ(sizes(bytes1.compoundSizes, {10, 10}, {3, 3}), Sizes(459, 928));
     EXPECT_EQ(sizes(shorts.compoundSizes, {20, 10}, {2, 3}), Sizes(459, 12 * 64 + 2 * 480));
+    EXPECT_EQ(sizes(bits.flatSizes, {64, 32}, {3, 3}), Sizes(192, 1648));
+    EXPECT_EQ(sizes(bits.flatSizes, {1, 1}, {1, 1}), Sizes(192, 274));
+    EXPECT_EQ(sizes(bits.flatSizes, {100, 1}, {1, 10}), Sizes(192, 14252));
+    EXPECT_EQ(sizes(bits.flatSizes, {20000, 1}, {401, 401}).second, 65456048);
+    EXPECT_EQ(sizes(bits.compoundSizes, {64, 32}, {3, 3}), Sizes(457, 6560));
 
     EXPECT_EQ(sizes(floats4.compoundSizes, {12000, 12000}, {3, 3}), Sizes(-232, -232));
+    EXPECT_EQ(sizes(bits.flatSizes, {INT32_MAX, INT32_MAX}, {INT32_MAX, INT32_MAX}), Sizes(-232, -232));
     EXPECT_EQ(sizes(words.flatSizes, {1, 1}, {1, 0}), Sizes(-6, -6));
     int32_t spec;
     EXPECT_EQ(bytes1.flatSizes({0, 1}, {1, 1}, &spec, nullptr), qorResultNullPointer);
@@ -126,6 +137,7 @@ TEST(Statuses, InitialisersAndModes)
     uint8_t mask[9] = {}, memory[1];
     const AnySpec spec{memory}; // nothing may be written
     EXPECT_EQ(qoriMorphologyBorderInit_8u_C1R({0, 1}, mask, {3, 3}, spec, nullptr), -8);
+    EXPECT_EQ(qoriMorphAdvInit_1u_C1R({1, 1}, mask, {3, 0}, spec, memory), -6);
     EXPECT_EQ(qoriErodeInit_L({limit + 1, 1}, mask, {3, 3}, nullptr), -8);
     EXPECT_EQ(qoriErodeInit_L({limit + 1, 0}, mask, {3, 3}, spec), -6);
     EXPECT_EQ(qoriErodeInit_L({1, 1}, mask, {46340, 46340}, spec), -232);
@@ -174,6 +186,34 @@ TEST(Statuses, Pixels)
         {words, large, {srcStep(limit + 1)}, {-16, -232, -232, -16, -232, -16, -16}},
         {words, large, {dstStep(limit + 1)}, {-16, -232, -16, -232, -16, -232, -16}},
         {bytes1, large, {srcStep(16), border(0x41)}, {0, 0, -16, -16, -16, -16, 0}},
+    });
+}
+
+TEST(Statuses, Bits)
+{
+    checkStatuses({
+        {bits, classic, {noBuffer, negativeOffset}, always(-8)},
+        {bits, classic, {negativeOffset, srcStep(1)}, {-6, -6, -6, -16, -6, -16, -6}},
+        {bits, classic, {dstOffset(-1), border(2)}, always(-6)},
+        {bits, large, {negativeOffset, border(2)}, {-6, -6, -225, -225, -225, -225, -6}},
+        {bits, large, {negativeOffset, border(0xF0)}, always(-6)},
+        {bits, large, {negativeOffset, noValue}, {-6, -6, -8, -8, -8, -8, -6}},
+        {bits, large, {noValue, inPlace}, {-9998, -8, -8, -8, -8, -8, -8}},
+        {bits, classic, {srcStep(2), dstOffset(7)}, always(0)},
+        {bits, large, {dstStep(15)}, {0, 0, -16, -16, -16, -16, 0}},
+        {bits, classic, {width(limit)}, always(-16)},
+        {bits, large, {height(limit + 1), srcStep(1)}, always(-232)},
+        {bits, large, {height(limit), inPlace}, {-9998, -9998, -232, -232, -232, -232, -232}},
+        {bits, large, {height(1), srcStep(INT64_MAX)}, always(0)},
+
+        {bits, classic, {border(0xF3), inPlace}, always(-225)},
+        {bits, large, {border(0xF3), inPlace}, {-225, -225, -225, -225, -9998, -9998, -225}},
+        {bits, classic, {border(0x1F0)}, always(-225)},
+        {bits, large, {border(0x1F0)}, {-225, -225, 0, 0, 0, 0, -225}},
+        {bits, large, {border(0x1001)}, always(-225)},
+        {bits, classic, {border(0x105)}, {0, 0, 0, 0, 0, 0, -225}},
+        {bits, classic, {inPlace, dstOffset(15)}, {-9998, -9998, 0, 0, -9998, -9998, -9998}},
+        {bits, classic, {inPlace, dstOffset(16)}, {-9998, -9998, 0, 0, 0, 0, -9998}},
     });
 }
 

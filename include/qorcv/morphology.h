@@ -514,6 +514,70 @@ QorResult qoriMorphGradient_32f_C4R_L(const float* src, int64_t srcStep, float* 
                                       QoriRegionSizeL roi, QoriBorderWord border, const float* borderValue,
                                       const QoriMorphAdvSpecL* spec, uint8_t* buffer);
 
+/* ---- Images of 1 bit
+
+   The same seven operations on eight pixels a byte: pixel x of a row is bit (bitOffset + x) % 8, counted from the
+   lowest, of its byte (bitOffset + x) / 8. An offset is 0 or more (else qorResultBadSize). No bit outside the region
+   changes. The mask still has a byte a cell; a border value other than 0 is a set pixel; there is no mirrored border.
+   The classic functions have the queries and initialisers below, the _L ones those above with qorPixel1u and 1 channel.
+
+   A step holds at least (width + 7) / 8 bytes; for the _L opening, closing and hats, width bytes. Only these four
+   honour the sides qoriEdgeStage1Mem.... The hats accept equal pointers with bit offsets at least the width apart. */
+QorResult qoriMorphologyBorderGetSize_1u_C1R(QoriRegionSize roi, QoriRegionSize maskSize, int32_t* specSize,
+                                             int32_t* bufferSize);
+QorResult qoriMorphologyBorderInit_1u_C1R(QoriRegionSize roi, const uint8_t* mask, QoriRegionSize maskSize,
+                                          QoriMorphSpec1u* spec, uint8_t* buffer);
+QorResult qoriMorphAdvGetSize_1u_C1R(QoriRegionSize roi, QoriRegionSize maskSize, int32_t* stateSize,
+                                     int32_t* bufferSize);
+QorResult qoriMorphAdvInit_1u_C1R(QoriRegionSize roi, const uint8_t* mask, QoriRegionSize maskSize,
+                                  QoriMorphAdvState* state, uint8_t* buffer);
+
+QorResult qoriDilateBorder_1u_C1R(const uint8_t* src, int32_t srcStep, int32_t srcBitOffset, uint8_t* dst,
+                                  int32_t dstStep, int32_t dstBitOffset, QoriRegionSize roi, QoriBorderWord border,
+                                  uint8_t borderValue, const QoriMorphSpec1u* spec, uint8_t* buffer);
+QorResult qoriErodeBorder_1u_C1R(const uint8_t* src, int32_t srcStep, int32_t srcBitOffset, uint8_t* dst,
+                                 int32_t dstStep, int32_t dstBitOffset, QoriRegionSize roi, QoriBorderWord border,
+                                 uint8_t borderValue, const QoriMorphSpec1u* spec, uint8_t* buffer);
+QorResult qoriMorphOpenBorder_1u_C1R(const uint8_t* src, int32_t srcStep, int32_t srcBitOffset, uint8_t* dst,
+                                     int32_t dstStep, int32_t dstBitOffset, QoriRegionSize roi, QoriBorderWord border,
+                                     uint8_t borderValue, const QoriMorphAdvState* state, uint8_t* buffer);
+QorResult qoriMorphCloseBorder_1u_C1R(const uint8_t* src, int32_t srcStep, int32_t srcBitOffset, uint8_t* dst,
+                                      int32_t dstStep, int32_t dstBitOffset, QoriRegionSize roi, QoriBorderWord border,
+                                      uint8_t borderValue, const QoriMorphAdvState* state, uint8_t* buffer);
+QorResult qoriMorphTophatBorder_1u_C1R(const uint8_t* src, int32_t srcStep, int32_t srcBitOffset, uint8_t* dst,
+                                       int32_t dstStep, int32_t dstBitOffset, QoriRegionSize roi, QoriBorderWord border,
+                                       uint8_t borderValue, const QoriMorphAdvState* state, uint8_t* buffer);
+QorResult qoriMorphBlackhatBorder_1u_C1R(const uint8_t* src, int32_t srcStep, int32_t srcBitOffset, uint8_t* dst,
+                                         int32_t dstStep, int32_t dstBitOffset, QoriRegionSize roi,
+                                         QoriBorderWord border, uint8_t borderValue, const QoriMorphAdvState* state,
+                                         uint8_t* buffer);
+QorResult qoriMorphGradientBorder_1u_C1R(const uint8_t* src, int32_t srcStep, int32_t srcBitOffset, uint8_t* dst,
+                                         int32_t dstStep, int32_t dstBitOffset, QoriRegionSize roi,
+                                         QoriBorderWord border, uint8_t borderValue, const QoriMorphAdvState* state,
+                                         uint8_t* buffer);
+
+QorResult qoriDilate_1u_C1R_L(const uint8_t* src, int64_t srcStep, int32_t srcBitOffset, uint8_t* dst, int64_t dstStep,
+                              int32_t dstBitOffset, QoriRegionSizeL roi, QoriBorderWord border,
+                              const uint8_t* borderValue, const QoriMorphSpecL* spec, uint8_t* buffer);
+QorResult qoriErode_1u_C1R_L(const uint8_t* src, int64_t srcStep, int32_t srcBitOffset, uint8_t* dst, int64_t dstStep,
+                             int32_t dstBitOffset, QoriRegionSizeL roi, QoriBorderWord border,
+                             const uint8_t* borderValue, const QoriMorphSpecL* spec, uint8_t* buffer);
+QorResult qoriMorphOpen_1u_C1R_L(const uint8_t* src, int64_t srcStep, int32_t srcBitOffset, uint8_t* dst,
+                                 int64_t dstStep, int32_t dstBitOffset, QoriRegionSizeL roi, QoriBorderWord border,
+                                 const uint8_t* borderValue, const QoriMorphAdvSpecL* spec, uint8_t* buffer);
+QorResult qoriMorphClose_1u_C1R_L(const uint8_t* src, int64_t srcStep, int32_t srcBitOffset, uint8_t* dst,
+                                  int64_t dstStep, int32_t dstBitOffset, QoriRegionSizeL roi, QoriBorderWord border,
+                                  const uint8_t* borderValue, const QoriMorphAdvSpecL* spec, uint8_t* buffer);
+QorResult qoriMorphTophat_1u_C1R_L(const uint8_t* src, int64_t srcStep, int32_t srcBitOffset, uint8_t* dst,
+                                   int64_t dstStep, int32_t dstBitOffset, QoriRegionSizeL roi, QoriBorderWord border,
+                                   const uint8_t* borderValue, const QoriMorphAdvSpecL* spec, uint8_t* buffer);
+QorResult qoriMorphBlackhat_1u_C1R_L(const uint8_t* src, int64_t srcStep, int32_t srcBitOffset, uint8_t* dst,
+                                     int64_t dstStep, int32_t dstBitOffset, QoriRegionSizeL roi, QoriBorderWord border,
+                                     const uint8_t* borderValue, const QoriMorphAdvSpecL* spec, uint8_t* buffer);
+QorResult qoriMorphGradient_1u_C1R_L(const uint8_t* src, int64_t srcStep, int32_t srcBitOffset, uint8_t* dst,
+                                     int64_t dstStep, int32_t dstBitOffset, QoriRegionSizeL roi, QoriBorderWord border,
+                                     const uint8_t* borderValue, const QoriMorphAdvSpecL* spec, uint8_t* buffer);
+
 /* ---- Gray-scale morphology
 
    The element is maskSize.width x maskSize.height values, row after row, with its anchor on the output pixel. Each

@@ -68,6 +68,11 @@ Sizes flat(QoriRegionSize roi, QoriRegionSize mask)
             flatBufferBytes(roi.width, roi.height, mask.width, mask.height, sizeof(T), channels)};
 }
 
+Sizes flatOfBits(QoriRegionSize roi, QoriRegionSize mask)
+{
+    return {bitSpecBytes(mask.width, mask.height), bitBufferBytes(roi.width, mask.width, mask.height)};
+}
+
 template<auto stageSizes, int pixelBytes>
 Sizes twoStages(QoriRegionSize roi, QoriRegionSize mask)
 {
@@ -76,6 +81,7 @@ Sizes twoStages(QoriRegionSize roi, QoriRegionSize mask)
 }
 template<class T, int channels>
 constexpr auto compound = twoStages<flat<T, channels>, sizeof(T) * channels>;
+constexpr auto compoundOfBits = twoStages<flatOfBits, 1>;
 
 template<auto sizesFor>
 QorResult answerSizes(QoriRegionSize roi, QoriRegionSize mask, int32_t* specSize, int32_t* bufferSize)
@@ -197,6 +203,7 @@ QorResult setMode(int32_t mode, Spec* spec)
 
 } // namespace
 
+ENTRY(qoriMorphologyBorderGetSize_1u_C1R, answerSizes<flatOfBits>)
 ENTRY(qoriMorphologyBorderGetSize_8u_C1R, answerSizes<flat<uint8_t, 1>>)
 ENTRY(qoriMorphologyBorderGetSize_8u_C3R, answerSizes<flat<uint8_t, 3>>)
 ENTRY(qoriMorphologyBorderGetSize_8u_C4R, answerSizes<flat<uint8_t, 4>>)
@@ -205,6 +212,7 @@ ENTRY(qoriMorphologyBorderGetSize_16s_C1R, answerSizes<flat<int16_t, 1>>)
 ENTRY(qoriMorphologyBorderGetSize_32f_C1R, answerSizes<flat<float, 1>>)
 ENTRY(qoriMorphologyBorderGetSize_32f_C3R, answerSizes<flat<float, 3>>)
 ENTRY(qoriMorphologyBorderGetSize_32f_C4R, answerSizes<flat<float, 4>>)
+ENTRY(qoriMorphologyBorderInit_1u_C1R, initialise<Runs::unlisted>)
 ENTRY(qoriMorphologyBorderInit_8u_C1R, initialise<Runs::listed>)
 ENTRY(qoriMorphologyBorderInit_8u_C3R, initialise<Runs::listed>)
 ENTRY(qoriMorphologyBorderInit_8u_C4R, initialise<Runs::listed>)
@@ -214,6 +222,7 @@ ENTRY(qoriMorphologyBorderInit_32f_C1R, initialise<Runs::listed>)
 ENTRY(qoriMorphologyBorderInit_32f_C3R, initialise<Runs::listed>)
 ENTRY(qoriMorphologyBorderInit_32f_C4R, initialise<Runs::listed>)
 
+ENTRY(qoriMorphAdvGetSize_1u_C1R, answerSizes<compoundOfBits>)
 ENTRY(qoriMorphAdvGetSize_8u_C1R, answerSizes<compound<uint8_t, 1>>)
 ENTRY(qoriMorphAdvGetSize_8u_C3R, answerSizes<compound<uint8_t, 3>>)
 ENTRY(qoriMorphAdvGetSize_8u_C4R, answerSizes<compound<uint8_t, 4>>)
@@ -222,6 +231,7 @@ ENTRY(qoriMorphAdvGetSize_16s_C1R, answerSizes<compound<int16_t, 1>>)
 ENTRY(qoriMorphAdvGetSize_32f_C1R, answerSizes<compound<float, 1>>)
 ENTRY(qoriMorphAdvGetSize_32f_C3R, answerSizes<compound<float, 3>>)
 ENTRY(qoriMorphAdvGetSize_32f_C4R, answerSizes<compound<float, 4>>)
+ENTRY(qoriMorphAdvInit_1u_C1R, initialise<Runs::unlisted>)
 ENTRY(qoriMorphAdvInit_8u_C1R, initialise<Runs::listed>)
 ENTRY(qoriMorphAdvInit_8u_C3R, initialise<Runs::listed>)
 ENTRY(qoriMorphAdvInit_8u_C4R, initialise<Runs::listed>)

@@ -1,0 +1,193 @@
+// Dilation and erosion of packed 1-bit images. A row is too short for a pass of its own, so a band of rows with their
+// margins is copied into the buffer, one behind the other, as one string of bits. A cell of the mask is then an offset
+// into it, and a pass the OR of a few shifted strings; what a shift drags in from the next row lands in columns that
+// nobody copies out. An erosion is the dilation of the complement.
+
+#include "morphology/bits.h"
+
+#include "border/border.h"
+#include "frame/entry.h"
+#include "morphology/call.h"
+#include "morphology/sizes.h"
+#include "qorcv/morphology.h"
+
+namespace qor::morphology {
+namespace {
+
+template<class Byte = const uint8_t>
+BitsFrom<Byte> rowOf(const Plane& plane, ptrdiff_t y)
+{
+    return {plane.first + y * plane.step, plane.bitOffset};
+}
+
+// `flip` is 0, or 0xFF for the complement.
+void copyBits(BitsFrom<uint8_t> to, BitsFrom<const uint8_t> from, ptrdiff_t count, uint8_t flip)
+{
+    combineBits(to, from, count, [flip](auto, auto bits) { return bits ^ flip; });
+}
+
+// Sets or clears the bits [from, to) of a row in the band, and up to a register of those behind them.
+void fillBits(uint8_t* row, ptrdiff_t from, ptrdiff_t to, uint8_t bits)
+{
+    uint8_t* const first = row + from / 8;
+    *first ^= (*first ^ bits) & 0xFF << from % 8;
+    for (uint8_t* next = first + 1; next < row + (to + 7) / 8; next += 32) {
+        oneByOne();
+        store(next, filled(bits));
+    }
+}
+
+// Rows of the source with their margins, complemented for an erosion.
+class PaddedRows
+{
+public:
+    PaddedRows(const Call& call, const StructuringElement& element, uint8_t flip)
+        : src(call.src), roi(call.roi), border(call.border), before(element.anchor.x),
+          length(roi.width + element.width - 1), flip(flip)
+    {
+        if (call.edge() == qoriEdgeConstant) value = (*(const uint8_t*)call.value ? 0xFF : 0) ^ flip;
+    }
+
+    ptrdiff_t stride() const { return (length + 7) / 8; }
+
+    // Writes a register further than the row goes.
+    void write(ptrdiff_t y, uint8_t* out) const
+    {
+        const ptrdiff_t source = border.rows.source(y, roi.height);
+        if (source == madeUp) return fillBits(out, 0, length, value);
+
+        const BitsFrom<const uint8_t> row = rowOf(src, source);
+        auto marginAt = [&](BitsFrom<const uint8_t> end) -> uint8_t {
+            return border.columns.edge == Edge::replicate ? -(*end.firstByte() >> end.firstBit() & 1) ^ flip : value;
+        };
+        const ptrdiff_t from = border.columns.low ? 0 : before, to = border.columns.high ? length : before + roi.width;
+        if (from > 0) fillBits(out, 0, from, marginAt(row));
+        copyBits({out, from}, row + (from - before), to - from, flip);
+        if (to < length) fillBits(out, to, length, marginAt(row + (roi.width - 1)));
+    }
+
+private:
+    const Plane src;
+    const QoriRegionSizeL roi;
+    const Border border;
+    const ptrdiff_t before, length;
+    const uint8_t flip;
+    uint8_t value = 0;
+};
+
+// The bytes behind a band that are written or read, and what it takes besides to align it and the runs.
+constexpr ptrdiff_t overrun = 32, bandAlignment = 32, bandSlack = overrun + bandAlignment + alignof(Run);
+
+// Bands fit the first cache, unless too many of their rows would then be those that two bands share. The buffer always
+// has room for the runs and for two bands as high as the mask.
+ptrdiff_t rowsOfBand(ptrdiff_t width, ptrdiff_t stride, const StructuringElement& element)
+{
+    constexpr ptrdiff_t cachedBytes = 16 << 10;
+    const ptrdiff_t height = element.height, wanted = std::max(cachedBytes / stride, 5 * height);
+    const Bytes room = leastBitBufferBytes(width, element.width, height) - element.runs.size_bytes();
+    return std::clamp(ptrdiff_t(room / 2 - bandSlack) / stride, height, wanted);
+}
+
+// The results for a band of `pitch` bits a row.
+Line<BitPass> lineOfBand(const uint8_t* band, ptrdiff_t pitch, ptrdiff_t results, const StructuringElement& element,
+                         uint8_t* room)
+{
+    auto tapAt = [=, anchor = element.anchor](QoriPos cell) {
+        return BitPass::Tap{band, (anchor.y + cell.y) * pitch + anchor.x + cell.x};
+    };
+    if (!element.isBox()) return lineOfRuns<BitPass>(element, room, results, 1, tapAt);
+
+    const QoriRegion& box = element.bounds;
+    Line<BitPass> line(room, results + (box.height - 1) * pitch + box.width - 1);
+    line.add(tapAt({box.x, box.y}));
+    line.widen(box.height, pitch);
+    line.widen(box.width, 1);
+    return line;
+}
+
+void filter(const Call& call, StructuringElement element, uint8_t flip)
+{
+    const auto [width, height] = call.roi;
+    if (element.onlyCopies()) {
+        for (ptrdiff_t y = 0; y < height; ++y) copyBits(rowOf<uint8_t>(call.dst, y), rowOf(call.src, y), width, 0);
+        return;
+    }
+
+    Workspace work(call.buffer);
+    if (element.runs.empty() && !element.isBox()) element.listRuns(work);
+    const PaddedRows rows(call, element, flip);
+    const ptrdiff_t stride = rows.stride(), bandRows = rowsOfBand(width, stride, element);
+    uint8_t* const band = work.take<uint8_t>(bandRows * stride + overrun, bandAlignment);
+    uint8_t* const room = work.take<uint8_t>(bandRows * stride + overrun, bandAlignment);
+
+    const ptrdiff_t shared = element.height - 1, pitch = 8 * stride;
+    for (ptrdiff_t top = 0, count; top < height; top += count) {
+        count = std::min(bandRows - shared, height - top);
+        for (ptrdiff_t i = 0; i < count + shared; ++i) rows.write(top - element.anchor.y + i, band + i * stride);
+        const uint8_t* const results = lineOfBand(band, pitch, (count - 1) * pitch + width, element, room).settle();
+        for (ptrdiff_t i = 0; i < count; ++i)
+            copyBits(rowOf<uint8_t>(call.dst, top + i), {results + i * stride}, width, flip);
+    }
+}
+
+QorResult runOnBits(const Call& call, Stage stage, const StructuringElement& element)
+{
+    if (call.hasNegativeOffset() || isEmpty(call.roi)) return qorResultBadSize;
+    if (call.longerSide() > INT32_MAX) return qorResultSizeOver32Bit;
+    if (const QorResult fault = call.checkSteps()) return fault;
+    if (!suitsOneStage(call.border) || call.edge() == qoriEdgeMirror) return qorResultBorderUnsupported;
+    if (stage == Stage::erosion && call.lacksValue()) return qorResultNullPointer;
+    if (call.src.first == call.dst.first) return qorResultInPlaceUnsupported;
+    if (call.lacksValue()) return qorResultNullPointer;
+    filter(call, element, stage == Stage::erosion ? 0xFF : 0);
+    return qorResultOk;
+}
+
+void subtractBits(const Call& call, const Plane& a, const Plane& b, bool)
+{
+    auto combine = [&](const Plane& other, auto rule) {
+        for (ptrdiff_t y = 0; y < call.roi.height; ++y)
+            combineBits(rowOf<uint8_t>(call.dst, y), rowOf(other, y), call.roi.width, rule);
+    };
+    if (&a == &call.dst) combine(b, [](auto own, auto other) { return own & ~other; });
+    else combine(a, [](auto own, auto other) { return other & ~own; });
+}
+
+constexpr Form packedForm{1, 1, 1, runOnBits, subtractBits};
+
+template<Operation operation, class Spec>
+QorResult classicBits(const uint8_t* src, int32_t srcStep, int32_t srcBitOffset, uint8_t* dst, int32_t dstStep,
+                      int32_t dstBitOffset, QoriRegionSize roi, QoriBorderWord border, uint8_t value, const Spec* spec,
+                      uint8_t* buffer)
+{
+    const Plane from{(uint8_t*)src, srcStep, srcBitOffset}, to{dst, dstStep, dstBitOffset};
+    return operation({packedForm, true, from, to, {roi.width, roi.height}, border, &value, spec, buffer});
+}
+
+template<Operation operation, class Spec>
+QorResult largeBits(const uint8_t* src, int64_t srcStep, int32_t srcBitOffset, uint8_t* dst, int64_t dstStep,
+                    int32_t dstBitOffset, QoriRegionSizeL roi, QoriBorderWord border, const uint8_t* value,
+                    const Spec* spec, uint8_t* buffer)
+{
+    const Plane from{(uint8_t*)src, srcStep, srcBitOffset}, to{dst, dstStep, dstBitOffset};
+    return operation({packedForm, false, from, to, roi, border, value, spec, buffer});
+}
+
+} // namespace
+
+ENTRY(qoriDilateBorder_1u_C1R, classicBits<dilation>)
+ENTRY(qoriDilate_1u_C1R_L, largeBits<dilation>)
+ENTRY(qoriErodeBorder_1u_C1R, classicBits<erosion>)
+ENTRY(qoriErode_1u_C1R_L, largeBits<erosion>)
+ENTRY(qoriMorphOpenBorder_1u_C1R, classicBits<opening>)
+ENTRY(qoriMorphOpen_1u_C1R_L, largeBits<opening>)
+ENTRY(qoriMorphCloseBorder_1u_C1R, classicBits<closing>)
+ENTRY(qoriMorphClose_1u_C1R_L, largeBits<closing>)
+ENTRY(qoriMorphTophatBorder_1u_C1R, classicBits<topHat>)
+ENTRY(qoriMorphTophat_1u_C1R_L, largeBits<topHat>)
+ENTRY(qoriMorphBlackhatBorder_1u_C1R, classicBits<blackHat>)
+ENTRY(qoriMorphBlackhat_1u_C1R_L, largeBits<blackHat>)
+ENTRY(qoriMorphGradientBorder_1u_C1R, classicBits<gradient>)
+ENTRY(qoriMorphGradient_1u_C1R_L, largeBits<gradient>)
+
+} // namespace qor::morphology
