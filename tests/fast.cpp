@@ -11,7 +11,7 @@
 #include <qorcv.h>
 
 using namespace kit;
-using qor::fast::Spec;
+using qor::features::fast::Spec;
 
 namespace {
 

@@ -34,7 +34,7 @@ struct Tilted
 
 // The sums over the rectangles of one row of pixels.
 template<class T>
-struct RowOfSums
+struct RectangleSums
 {
     const T* row;
     Corners corners;
@@ -65,7 +65,7 @@ struct InDoubles
     double share;
 
     template<class T>
-    Floats operator()(const RowOfSums<T>& sums, const RowOfSums<double>& squares, ptrdiff_t x, auto read) const
+    Floats operator()(const RectangleSums<T>& sums, const RectangleSums<double>& squares, ptrdiff_t x, auto read) const
     {
         const Pair<double> sum = widened<double>(sums.at(x, read));
         return deviationOf(
@@ -77,7 +77,8 @@ struct Scaled
 {
     float share, scale;
 
-    Ints operator()(const RowOfSums<int32_t>& sums, const RowOfSums<int32_t>& squares, ptrdiff_t x, auto read) const
+    Ints operator()(const RectangleSums<int32_t>& sums, const RectangleSums<int32_t>& squares, ptrdiff_t x,
+                    auto read) const
     {
         const Floats deviation =
             deviationOf(variance(toFloats(sums.at(x, read)), toFloats(squares.at(x, read)), share));
@@ -106,8 +107,8 @@ QorResult writeDeviations(const T* src, int32_t srcStep, const Square* sqr, int3
     const Corners sumCorners = Shape::corners(rect, sumTable), squareCorners = Shape::corners(rect, squareTable);
     const Output output(dst);
     for (ptrdiff_t y = 0; y < dst.height; ++y) {
-        const RowOfSums<T> sums{sumTable.row(y), sumCorners};
-        const RowOfSums<Square> squares{squareTable.row(y), squareCorners};
+        const RectangleSums<T> sums{sumTable.row(y), sumCorners};
+        const RectangleSums<Square> squares{squareTable.row(y), squareCorners};
         if (dst.width < EightPixels::count) {
             storeFirst(dst.row(y), formula(sums, squares, 0, FewPixels{dst.width}), dst.width);
         } else {

@@ -31,7 +31,7 @@ struct OfPixels
     {
         using Quarters = Register<uint64_t>;
         const Quarters bytes = filled(valueAt<uint64_t>(p)), even = {0xFFFF, 0xFFFF'FFFF, 0xFFFF'FFFF'FFFF, UINT64_MAX};
-        auto sumOf = [](Quarters kept) { return Quarters(_mm256_sad_epu8(__m256i(kept), __m256i{})); };
+        auto sumOf = [](Quarters kept) { return sumsOfEight(Register<uint8_t>(kept)); };
         return Ints(sumOf(bytes & even >> 8) | sumOf(bytes & even) << 32);
     }
 };

@@ -25,11 +25,11 @@ constexpr ptrdiff_t spacing = 16; // from one post to the next
 Wide ascending() { return {laneNumbers<float>, laneNumbers<float> + 8}; }
 
 // Sums, and how far aside their columns are.
-struct Found
+struct Nearest
 {
     Floats sum, aside;
 
-    friend Found lower(Found a, Found b) { return {smaller(a.sum, b.sum), a.sum < b.sum ? a.aside : b.aside}; }
+    friend Nearest lower(Nearest a, Nearest b) { return {smaller(a.sum, b.sum), a.sum < b.sum ? a.aside : b.aside}; }
 };
 
 class Columns
@@ -106,7 +106,7 @@ private:
             at = choose(isLower, aside, at);
             aside = aside + 16;
         }
-        Found found = lower(Found{least.low, at.low}, Found{least.high, at.high});
+        Nearest found = lower(Nearest{least.low, at.low}, Nearest{least.high, at.high});
         for (const int apart : {4, 2, 1}) {
             const Ints other = laneNumbers<int32_t> ^ apart;
             found = lower(found, {permuted(found.sum, other), permuted(found.aside, other)});

@@ -108,7 +108,7 @@ QorResult canny(const T* srcDx, int64_t dxStep, const T* srcDy, int64_t dyStep, 
     if (!srcDx || !srcDy || !dst || !buffer) return qorResultNullPointer;
     if (exceeds32Bits(roi.width, roi.height, dxStep, dyStep, dstStep)) return qorResultSizeOver32Bit;
     if (isEmpty(roi)) return qorResultBadSize;
-    if (const QorResult status = checkSteps(dx, dy, to)) return status;
+    if (const QorResult fault = checkSteps(dx, dy, to)) return fault;
     if (!areThresholds(low, high)) return qorResultBadArgument;
     if (!isNorm(norm)) return qorResultNormUnsupported;
     if (exceeds32Bits(framedArea(roi))) return qorResultSizeOver32Bit;

@@ -87,7 +87,7 @@ QorResult findPeaks(const T* src, int32_t srcStep, QoriRegionSize roi, T thresho
     if (!src || !peaks || !count || !buffer) return qorResultNullPointer;
     if (isEmpty(roi) || maxCount < 1 || band < 1) return qorResultBadSize;
     if (float(band) > 0.5f * float(std::min(roi.width, roi.height))) return qorResultBadSize;
-    if (const QorResult status = checkSteps(image)) return status;
+    if (const QorResult fault = checkSteps(image)) return fault;
     if (norm != qoriNormInf && norm != qoriNormL1) return qorResultBadArgument;
 
     // Quietly, for the sake of infinity minus infinity.

@@ -5,6 +5,7 @@
 #include "features/hysteresis.h"
 #include "filters/derivative/rows.h"
 #include "frame/arithmetic.h"
+#include "frame/shuffles.h"
 
 namespace qor::features {
 

@@ -12,6 +12,9 @@ constexpr bool isEmpty(const Size& size)
     return size.width < 1 || size.height < 1;
 }
 
+// The side of the window that a mask code names, or 0.
+constexpr int sizeOfMask(QoriMaskCode mask) { return mask == qoriMask3x3 ? 3 : mask == qoriMask5x5 ? 5 : 0; }
+
 // First the steps of all images against their rows, then against their elements.
 template<class... T>
 QorResult checkSteps(const Image<T>&... images)

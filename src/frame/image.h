@@ -27,6 +27,12 @@ struct Image
         return reinterpret_cast<T*>(reinterpret_cast<Byte*>(first) + y * step);
     }
     ptrdiff_t values() const { return width * channels; }
+
+    // So many columns and rows from pixel (x, y) on.
+    Image part(ptrdiff_t x, ptrdiff_t y, ptrdiff_t columns, ptrdiff_t rows) const
+    {
+        return {row(y) + x * channels, step, columns, rows, channels};
+    }
 };
 
 // An image as a caller names it, with either kind of size.

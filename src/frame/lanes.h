@@ -2,7 +2,7 @@
 // rounds alike, so a result does not depend on the way in which it was computed.
 #pragma once
 
-#include "frame/registers.h"
+#include "frame/shuffles.h"
 
 #include <limits>
 

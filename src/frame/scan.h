@@ -2,7 +2,7 @@
 // sums) goes a register at a time: join each element with those 1, 2, 4, ... places before it, then with the carry.
 #pragma once
 
-#include "frame/registers.h"
+#include "frame/shuffles.h"
 
 namespace qor {
 

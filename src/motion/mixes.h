@@ -7,7 +7,7 @@
 //     corner(pixel)          from one pixel, in all elements
 #pragma once
 
-#include "frame/registers.h"
+#include "frame/shuffles.h"
 
 namespace qor::motion {
 

@@ -60,7 +60,7 @@ QorResult windowScaled(const In* src, int32_t srcStep, QoriRegionSize srcSize, O
     if (const QorResult fault = checkImages(image, window)) return fault;
     if (scale < FixedMix::lowestScale) return qorResultBadArgument;
 
-    const Axis columns(centre.x, window.width, image.width), rows(centre.y, window.height, image.height);
+    const WindowAxis columns(centre.x, window.width, image.width), rows(centre.y, window.height, image.height);
     *first = {int32_t(columns.from), int32_t(rows.from)};
     *last = {int32_t(columns.to - 1), int32_t(rows.to - 1)};
     cutWindow(image, window, columns, rows, mixFor<In, Out>(columns.fraction, rows.fraction, scale));

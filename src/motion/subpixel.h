@@ -11,12 +11,12 @@ namespace qor::motion {
 
 // Where n samples around a centre lie in a line of pixels: sample i at origin + i + fraction. Those from `from` up to
 // `to` have both neighbours in the line. Any centre will do; NaN lies before the line.
-struct Axis
+struct WindowAxis
 {
     ptrdiff_t origin, from, to;
     float fraction;
 
-    Axis(float centre, ptrdiff_t n, ptrdiff_t pixels)
+    WindowAxis(float centre, ptrdiff_t n, ptrdiff_t pixels)
     {
         constexpr float beyondAnyLine = 0x1p33f;
         const float start = fma(-0.5f, float(n - 1), centre);
@@ -123,8 +123,8 @@ void mixBlock(const Image<const In>& src, const Image<Out>& dst, const Mix& mix)
 
 // The samples of a window that lie beyond the image's edges.
 template<class In, class Out, class Mix>
-[[gnu::flatten, gnu::noinline]] void mixMargins(const Image<const In> src, const Image<Out> dst, const Axis columns,
-                                                const Axis rows, const Mix mix)
+[[gnu::flatten, gnu::noinline]] void mixMargins(const Image<const In> src, const Image<Out> dst,
+                                                const WindowAxis columns, const WindowAxis rows, const Mix mix)
 {
     const ptrdiff_t lastColumn = src.width - 1;
     auto fill = [](Out* out, ptrdiff_t width, auto samples) {
@@ -149,22 +149,15 @@ template<class In, class Out, class Mix>
     }
 }
 
-// The part of an image from a pixel on.
-template<class T>
-Image<T> partOf(const Image<T>& image, ptrdiff_t x, ptrdiff_t y, ptrdiff_t width, ptrdiff_t height)
-{
-    return {image.row(y) + x, image.step, width, height};
-}
-
 // Fills a whole window, wherever it lies.
 template<class In, class Out, class Mix>
-[[gnu::flatten]] void cutWindow(const Image<const In>& src, const Image<Out>& dst, const Axis& columns,
-                                const Axis& rows, const Mix& mix)
+[[gnu::flatten]] void cutWindow(const Image<const In>& src, const Image<Out>& dst, const WindowAxis& columns,
+                                const WindowAxis& rows, const Mix& mix)
 {
     const ptrdiff_t width = columns.to - columns.from, height = rows.to - rows.from;
     if (width > 0 && height > 0)
-        mixBlock(partOf(src, columns.origin + columns.from, rows.origin + rows.from, width + 1, height + 1),
-                 partOf(dst, columns.from, rows.from, width, height), mix);
+        mixBlock(src.part(columns.origin + columns.from, rows.origin + rows.from, width + 1, height + 1),
+                 dst.part(columns.from, rows.from, width, height), mix);
     if (width < dst.width || height < dst.height) mixMargins(src, dst, columns, rows, mix);
 }
 

@@ -8,13 +8,13 @@
 namespace qor::motion {
 
 // Samples of a window: the columns from `left` up to `right` in the rows from `top` up to `bottom`.
-struct Area
+struct WindowPart
 {
     ptrdiff_t left, top, right, bottom;
 
-    bool operator==(const Area&) const = default;
+    bool operator==(const WindowPart&) const = default;
     bool isEmpty() const { return right <= left || bottom <= top; }
-    friend Area operator&(const Area& a, const Area& b)
+    friend WindowPart operator&(const WindowPart& a, const WindowPart& b)
     {
         return {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
                 std::min(a.bottom, b.bottom)};
@@ -26,13 +26,13 @@ template<class Pixel>
 struct Placed
 {
     Image<const Pixel> image;
-    Axis columns, rows;
+    WindowAxis columns, rows;
 
     Placed(const Image<const Pixel>& image, QoriPos32f centre, ptrdiff_t n)
         : image(image), columns(centre.x, n, image.width), rows(centre.y, n, image.height)
     {
     }
-    Area inside() const { return {columns.from, rows.from, columns.to, rows.to}; }
+    WindowPart inside() const { return {columns.from, rows.from, columns.to, rows.to}; }
 };
 
 // Pixels of 16 bits and floats are tracked in floats.
@@ -112,7 +112,8 @@ public:
 
     // Returns the samples that have all their neighbours in the image. Margins are mixed evenly, lest the edge make up
     // a derivative. Only bytes on a large level take the margins of the exported windows: their bits are promised.
-    [[gnu::flatten, gnu::noinline]] Area cut(const Image<const Pixel>& image, QoriPos32f centre, bool isLarge) const
+    [[gnu::flatten, gnu::noinline]] WindowPart cut(const Image<const Pixel>& image, QoriPos32f centre,
+                                                   bool isLarge) const
     {
         const Placed<Pixel> framed(image, centre, n + 2);
         const Image<Sample> window{samples - pitch - 1, pitch * ptrdiff_t(sizeof(Sample)), n + 2, n + 2};
@@ -120,12 +121,13 @@ public:
         if (std::is_integral_v<Sample> && isLarge) cutWindow(image, window, framed.columns, framed.rows, mix);
         else cutWindow(image, window, framed.columns, framed.rows, Evenly<decltype(mix)>{mix});
         derive(*this);
-        const Area inside = framed.inside();
-        return Area{inside.left - 1, inside.top - 1, inside.right - 1, inside.bottom - 1} & Area{0, 0, n, n};
+        const WindowPart inside = framed.inside();
+        return WindowPart{inside.left - 1, inside.top - 1, inside.right - 1, inside.bottom - 1}
+               & WindowPart{0, 0, n, n};
     }
 
     // The sums of dx dx, dx dy and dy dy.
-    std::array<double, 3> structure(const Area& area) const
+    std::array<double, 3> structure(const WindowPart& area) const
     {
         return sumStrips<3>(area, 8, area.right, [&](ptrdiff_t x, LaneSums* sums) {
             for (ptrdiff_t y = area.top; y < area.bottom; ++y) {
@@ -138,7 +140,7 @@ public:
     }
 
     // The sums of dx and of dy times the difference from another window.
-    std::array<double, 2> mismatch(const Placed<Pixel>& other, const Area& area) const
+    std::array<double, 2> mismatch(const Placed<Pixel>& other, const WindowPart& area) const
     {
         return sumDifferences<2>(other, area, [&](ptrdiff_t i, auto difference, LaneSums* sums) {
             sums[0].add(load(dx + i), difference);
@@ -147,7 +149,7 @@ public:
     }
 
     // The root of the mean squared difference, without the last column and row of the area. NaN gives 0.
-    float error(const Placed<Pixel>& other, Area area) const
+    float error(const Placed<Pixel>& other, WindowPart area) const
     {
         --area.right, --area.bottom;
         if (area.isEmpty()) return 0;
@@ -185,7 +187,7 @@ private:
 
     // The totals of sumStrip(x, sums) over strips of so many columns. None starts beyond `lastStart`.
     template<int count, class SumStrip>
-    static std::array<double, count> sumStrips(const Area& area, ptrdiff_t columns, ptrdiff_t lastStart,
+    static std::array<double, count> sumStrips(const WindowPart& area, ptrdiff_t columns, ptrdiff_t lastStart,
                                                const SumStrip& sumStrip)
     {
         Doubles lanes[count] = {};
@@ -208,11 +210,11 @@ private:
     // Runs add(i, difference, sums) for each row of each strip, which begins at sample i. A strip that would leave the
     // image's row moves left.
     template<int count, class Add>
-    std::array<double, count> sumDifferences(const Placed<Pixel>& other, const Area& area, const Add& add) const
+    std::array<double, count> sumDifferences(const Placed<Pixel>& other, const WindowPart& area, const Add& add) const
     {
         const auto mix = Numbers::mixAt(other.columns.fraction, other.rows.fraction);
         const ptrdiff_t origin = other.columns.origin, rows = area.bottom - area.top, width = other.image.width;
-        const Image<const Pixel> pixels = partOf(other.image, 0, other.rows.origin + area.top, width, rows + 1);
+        const Image<const Pixel> pixels = other.image.part(0, other.rows.origin + area.top, width, rows + 1);
         std::array<double, count> totals = {};
         withPiece(width - 1, [&](auto columns) {
             totals = sumStrips<count>(area, columns, width - 1 - columns - origin, [&](ptrdiff_t x, LaneSums* sums) {

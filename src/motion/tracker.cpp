@@ -61,14 +61,14 @@ struct Tracker
     {
         const Image<const Pixel> next = pyramids.level(pyramids.second, level);
         if (checkImages(next)) return Outcome::unsolvable;
-        const Area valid = window.cut(pyramids.level(pyramids.first, level), feature, level <= firstLargeLevel);
+        const WindowPart valid = window.cut(pyramids.level(pyramids.first, level), feature, level <= firstLargeLevel);
 
-        Area summed{};
+        WindowPart summed{};
         std::array<double, 3> matrix{};
         Step before{double(next.width + next.height), double(next.width + next.height)};
         for (int32_t remaining = maxIter;;) {
             const Placed<Pixel> current(next, estimate, winSize);
-            const Area area = valid & current.inside();
+            const WindowPart area = valid & current.inside();
             if (area.isEmpty()) return Outcome::leftTheImage;
             if (area != summed) matrix = window.structure(summed = area);
 

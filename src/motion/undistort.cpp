@@ -5,6 +5,7 @@
 #include "frame/entry.h"
 #include "frame/marks.h"
 #include "frame/rounding.h"
+#include "frame/shuffles.h"
 #include "motion/lens.h"
 #include "qorcv/motion.h"
 

@@ -4,8 +4,8 @@
 
 #include "frame/checks.h"
 #include "frame/entry.h"
-#include "frame/registers.h"
 #include "frame/rounding.h"
+#include "frame/shuffles.h"
 
 namespace qor::stats {
 namespace {

@@ -4,6 +4,7 @@
 
 #include "frame/checks.h"
 #include "frame/marks.h"
+#include "frame/shuffles.h"
 
 #include <array>
 #include <bit>

@@ -1,6 +1,7 @@
 // Sums and maxima over the selected pixels of a region.
 #pragma once
 
+#include "frame/shuffles.h"
 #include "stats/pixels.h"
 
 #include <functional>
@@ -38,12 +39,6 @@ private:
     Sums narrow{};
     Exact wide = 0;
 };
-
-// Each eight bytes added up.
-inline Register<uint64_t> sumsOfEight(Register<uint8_t> v)
-{
-    return Register<uint64_t>(_mm256_sad_epu8(__m256i(v), __m256i{}));
-}
 
 template<class T>
 struct Sum : ExactSum

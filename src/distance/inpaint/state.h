@@ -59,7 +59,7 @@ struct State
     template<class T>
     Image<T> boxOf(const Image<T>& picture) const
     {
-        return {picture.row(box.y) + box.x * picture.channels, picture.step, box.width, box.height, picture.channels};
+        return picture.part(box.x, box.y, box.width, box.height);
     }
 
     int tileColumns() const { return (box.width + tileWidth - 1) / tileWidth; }

@@ -10,6 +10,7 @@
 #pragma once
 
 #include "distance/inpaint/donors.h"
+#include "frame/shuffles.h"
 
 namespace qor::distance::inpaint {
 

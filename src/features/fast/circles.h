@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <initializer_list>
 
-namespace qor::fast {
+namespace qor::features::fast {
 
 struct Circle
 {
@@ -52,4 +52,4 @@ constexpr const Circle& circleOf(int radius)
     return noCircle;
 }
 
-} // namespace qor::fast
+} // namespace qor::features::fast

@@ -5,10 +5,11 @@
 
 #include "features/fast/spec.h"
 #include "frame/image.h"
+#include "frame/shuffles.h"
 
 #include <numbers>
 
-namespace qor::fast {
+namespace qor::features::fast {
 
 constexpr float pi = std::numbers::pi_v<float>;
 
@@ -136,4 +137,4 @@ private:
     uint8_t* places[batch];
 };
 
-} // namespace qor::fast
+} // namespace qor::features::fast

@@ -6,7 +6,7 @@
 #include "frame/entry.h"
 #include "frame/marks.h"
 
-namespace qor::fast {
+namespace qor::features::fast {
 namespace {
 
 // Returns the number of all corners.
@@ -55,4 +55,4 @@ QorResult listCorners(const uint8_t* map, int32_t mapStep, const uint8_t* scores
 
 ENTRY(qoriFastN2DToVec_8u, listCorners)
 
-} // namespace qor::fast
+} // namespace qor::features::fast

@@ -6,7 +6,7 @@
 
 #include "features/fast/spec.h"
 
-namespace qor::fast {
+namespace qor::features::fast {
 
 // A byte for each of 32 neighbouring pixels.
 using Group = Register<uint8_t>;
@@ -152,4 +152,4 @@ inline ScoreGroups scoreGroupsFor(const Spec& spec)
     }
 }
 
-} // namespace qor::fast
+} // namespace qor::features::fast

@@ -10,7 +10,7 @@
 #include "frame/marks.h"
 #include "frame/scan.h"
 
-namespace qor::fast {
+namespace qor::features::fast {
 namespace {
 
 // Columns or rows of the source, without `to`.
@@ -194,4 +194,4 @@ QorResult findCorners(const uint8_t* src, int32_t srcStep, uint8_t* map, int32_t
 ENTRY(qoriFastNGetBufferSize, getBufferSize)
 ENTRY(qoriFastN_8u_C1R, findCorners)
 
-} // namespace qor::fast
+} // namespace qor::features::fast

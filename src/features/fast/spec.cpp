@@ -6,7 +6,7 @@
 
 #include <numbers>
 
-namespace qor::fast {
+namespace qor::features::fast {
 namespace {
 
 constexpr int specBytes(const Circle& circle) { return 8 * circle.length + 68; }
@@ -51,4 +51,4 @@ QorResult initSpec(QoriRegionSize srcSize, int32_t radius, int32_t arcLength, in
 ENTRY(qoriFastNGetSize, getSpecSize)
 ENTRY(qoriFastNInit, initSpec)
 
-} // namespace qor::fast
+} // namespace qor::features::fast

@@ -6,7 +6,7 @@
 #include "frame/registers.h"
 #include "qorcv/features.h"
 
-namespace qor::fast {
+namespace qor::features::fast {
 
 // A corner's byte in the map: its kind, and its direction's bin.
 constexpr uint8_t brightArc = 0x40, darkArc = 0x80, binBits = 0x3F;
@@ -62,4 +62,4 @@ inline QorResult readSpec(const QoriFastNSpec* block, Spec& spec)
     return checkPixels(spec);
 }
 
-} // namespace qor::fast
+} // namespace qor::features::fast

@@ -6,7 +6,7 @@
 #include "frame/image.h"
 #include "frame/marks.h"
 
-namespace qor::hough {
+namespace qor::features::hough {
 
 constexpr double halfTurn = 3.14159; // not pi: the number of angles depends on it
 
@@ -54,4 +54,4 @@ void forEachEdgePixel(Image<const uint8_t> image, Found found)
 // Votes are cast in two loops: one finds a batch of cells, and becomes vectors; the next raises their counters.
 constexpr int32_t batch = 256;
 
-} // namespace qor::hough
+} // namespace qor::features::hough

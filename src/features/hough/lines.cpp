@@ -11,7 +11,7 @@
 #include <span>
 #include <tuple>
 
-namespace qor::hough {
+namespace qor::features::hough {
 namespace {
 
 // ---- Votes. Distances are counted in steps from the origin, to either side.
@@ -300,4 +300,4 @@ ENTRY(qoriHoughLineGetSize_8u_C1R, linesBufferSize)
 ENTRY(qoriHoughLine_8u32f_C1R, allLines)
 ENTRY(qoriHoughLine_Region_8u32f_C1R, linesInRegion)
 
-} // namespace qor::hough
+} // namespace qor::features::hough

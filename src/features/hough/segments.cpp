@@ -13,7 +13,7 @@
 #include <optional>
 #include <span>
 
-namespace qor::hough {
+namespace qor::features::hough {
 namespace {
 
 // Neither the spec nor the buffer has a byte to spare for alignment.
@@ -279,4 +279,4 @@ ENTRY(qoriHoughProbLineGetSize_8u_C1R, segmentsSizes)
 ENTRY(qoriHoughProbLineInit_8u32f_C1R, initSegments)
 ENTRY(qoriHoughProbLine_8u32f_C1R, segments)
 
-} // namespace qor::hough
+} // namespace qor::features::hough

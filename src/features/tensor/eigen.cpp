@@ -71,7 +71,7 @@ QorResult bordered(const Pixel* src, int32_t srcStep, float* dst, int32_t dstSte
     const auto to = imageOf<Step::channels>(dst, dstStep, roi);
     const bool isScharr = kernel == qoriEigenScharr;
     if (!buffer) return qorResultNullPointer;
-    if (const QorResult status = checkImages(from, to)) return status;
+    if (const QorResult fault = checkImages(from, to)) return fault;
     if (!isScharr && kernel != qoriEigenSobel && kernel != qoriEigenSobelNegated) return qorResultBadArgument;
     if (!isThreeOrFive(aperture) || (isScharr && aperture != 3) || !isThreeOrFive(window)) return qorResultBadSize;
     if (!Border::accepts(border)) return qorResultBorderUnsupported;

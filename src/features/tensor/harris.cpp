@@ -131,7 +131,7 @@ QorResult harris(const Pixel* src, int32_t srcStep, float* dst, int32_t dstStep,
     if (!src || !dst || !buffer) return qorResultNullPointer;
     if (isEmpty(roi)) return qorResultBadSize;
     if (srcStep % sizeof(Pixel) || dstStep % sizeof(float)) return qorResultStepMisaligned;
-    if (const QorResult status = checkKernel(kernel, mask)) return status;
+    if (const QorResult fault = checkKernel(kernel, mask)) return fault;
     if (!Border::accepts(border)) return qorResultBorderUnsupported;
     if (window < 1) return qorResultBadSize;
     if (srcStep < 0 || rowsCollide(to)) return qorResultStepTooSmall;
@@ -149,7 +149,7 @@ QorResult lineSuppression(const uint8_t* src, int32_t srcStep, const uint8_t* fe
     const auto to = imageOf(dst, dstStep, roi);
     if (!src || !features || !dst || !buffer) return qorResultNullPointer;
     if (isEmpty(roi)) return qorResultBadSize;
-    if (const QorResult status = checkKernel(kernel, mask)) return status;
+    if (const QorResult fault = checkKernel(kernel, mask)) return fault;
     if (!Border::accepts(border) || Border(border).rows.edge == Edge::mirror) return qorResultBorderUnsupported;
     if (window < 1) return qorResultBadSize;
     if (srcStep < 0 || featureStep < 0 || rowsCollide(to)) return qorResultStepTooSmall;

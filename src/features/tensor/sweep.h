@@ -91,8 +91,7 @@ void sweepStrip(const Gradient<Pixel>& gradient, const Window& window, ptrdiff_t
         });
     };
     // The gradient is that of the region grown by the products in memory.
-    const Image<const Pixel> grown{image.row(rows.begin) + columns.begin, image.step, columns.end - columns.begin,
-                                   rows.end - rows.begin};
+    const auto grown = image.part(columns.begin, rows.begin, columns.end - columns.begin, rows.end - rows.begin);
     const Strip<Pixel> strip{grown, gradient.border, gradient.borderValue, windows.left - columns.begin,
                              windows.right - columns.begin};
     gradientRows(gradient.kernel, gradient.size, strip, memory.take<char>(0), [&](ptrdiff_t, auto dx, auto dy) {

@@ -72,7 +72,7 @@ QorResult gradientToGray(const T* src, int srcStep, T* dst, int dstStep, QoriReg
 {
     const auto from = imageOf<3>(src, srcStep, roi);
     const auto to = imageOf(dst, dstStep, roi);
-    if (const QorResult status = checkImages(from, to)) return status;
+    if (const QorResult fault = checkImages(from, to)) return fault;
 
     switch (norm) {
     case qoriNormInf: gray<T, largest>(from, to); return qorResultOk;

@@ -7,6 +7,7 @@
 
 #include "filters/derivative/kernels.h"
 #include "filters/ring.h"
+#include "frame/shuffles.h"
 
 #include <tuple>
 
@@ -167,9 +168,6 @@ void gradientRows(QoriDerivKernel kernel, int size, const Strip<Pixel>& strip, v
     else if (kernel == qoriDerivScharr) deriveRows<3>(strip, memory, take, scharrX, scharrY);
     else deriveRows<3>(strip, memory, take, centralX, centralY);
 }
-
-// The size of the kernel that a mask names, or 0.
-constexpr int sizeOfMask(QoriMaskCode mask) { return mask == qoriMask3x3 ? 3 : mask == qoriMask5x5 ? 5 : 0; }
 
 // The square of a gradient's length, for floats and their registers.
 template<class V>

@@ -81,7 +81,7 @@ QorResult filter(const From* src, int32_t srcStep, To* dst, int32_t dstStep, Qor
     if (!buffer) return qorResultNullPointer;
     if (const QorResult fault = checkImages(from, to)) return fault;
     if (!Border::accepts(border)) return qorResultBorderUnsupported;
-    if (mask != qoriMask3x3 && mask != qoriMask5x5) return qorResultMaskSizeUnsupported;
+    if (!sizeOfMask(mask)) return qorResultMaskSizeUnsupported;
 
     auto filterWith = [&]<class Chosen>(Chosen) {
         if constexpr (std::is_same_v<Chosen, Mean<Chosen::size>> && std::is_same_v<To, uint8_t>)
@@ -99,8 +99,8 @@ QorResult bufferSize(QoriRegionSize roi, QoriMaskCode mask, int32_t* size)
 {
     if (!size) return qorResultNullPointer;
     if (isEmpty(roi)) return qorResultBadSize;
-    if (mask != qoriMask3x3 && mask != qoriMask5x5) return qorResultMaskSizeUnsupported;
-    return answerSize(size, bytesFor(roi.width, mask == qoriMask3x3 ? 3 : 5));
+    if (!sizeOfMask(mask)) return qorResultMaskSizeUnsupported;
+    return answerSize(size, bytesFor(roi.width, sizeOfMask(mask)));
 }
 
 // Sums and then differences of neighbours, from a single 1 on. In the element's own arithmetic large kernels wrap

@@ -13,8 +13,8 @@ template<class Pixel, int sums, int extra>
 constexpr Bytes reportedBytes(ptrdiff_t width, int taps)
 {
     const Bytes row = roundedUp(width, 16) * sizeof(SumOf<Pixel>);
-    return sums * (row * (2 * taps + 15) + 24 * taps) + extra + rowPipelineBytes<Pixel, 1>(taps)
-           + columnPipelineBytes<Pixel, 1>(width, taps);
+    return sums * (row * (2 * taps + 15) + 24 * taps) + extra + pipeline::rowPipelineBytes<Pixel, 1>(taps)
+           + pipeline::columnPipelineBytes<Pixel, 1>(width, taps);
 }
 
 constexpr Bytes floatLowpassBytes(ptrdiff_t width, int taps) { return reportedBytes<float, 1, 304>(width, taps); }

@@ -142,8 +142,8 @@ Bytes classicBufferBytes(QoriRegionSize roi, Bytes kernelSize)
     const Bytes rows = std::min<Bytes>(roi.height, kernelSize);
     const Bytes width = roundedUp((roi.width + kernelSize) * channels, 8);
     const Bytes held = std::is_same_v<T, float> ? 4 * (rows + 2 * kernelSize) : 2 * (rows + 2 * kernelSize - 1);
-    return held * width + rowPipelineBytes<T, channels>(kernelSize)
-           + columnPipelineBytes<T, channels>(roi.width, kernelSize) + 8 * (rows + kernelSize) + 192;
+    return held * width + pipeline::rowPipelineBytes<T, channels>(kernelSize)
+           + pipeline::columnPipelineBytes<T, channels>(roi.width, kernelSize) + 8 * (rows + kernelSize) + 192;
 }
 template<class T>
 Bytes classicBufferBytes(QoriRegionSize roi, Bytes kernelSize, int32_t channels)

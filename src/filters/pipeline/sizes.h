@@ -3,7 +3,7 @@
 
 #include "frame/image.h"
 
-namespace qor {
+namespace qor::filters::pipeline {
 
 // For a pass along rows of `Pixel`.
 template<class Pixel, int channels>
@@ -39,4 +39,4 @@ constexpr Bytes lowPrecisionColumnBytes(Bytes width, Bytes /*taps*/)
     return 12 * channels * roundedUp(width, 8) + 64;
 }
 
-} // namespace qor
+} // namespace qor::filters::pipeline
