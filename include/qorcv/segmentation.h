@@ -153,6 +153,61 @@ QorResult qoriMarkSpeckles_16s_C1IR(int16_t* image, int32_t step, QoriRegionSize
 QorResult qoriMarkSpeckles_32f_C1IR(float* image, int32_t step, QoriRegionSize roi, float speckleVal,
                                     int32_t maxSpeckleSize, float maxDiff, QoriNormCode norm, uint8_t* buffer);
 
+/* The flags of watersheds and gradient segmentations. Other bits are ignored. */
+enum {
+    qoriSegmentByQueues = 1, /* wins over the next */
+    qoriSegmentBySweeps = 2,
+    qoriSegmentLines4 = 0x40, /* draw lines where segments touch at a side */
+    qoriSegmentLines8 = 0x80  /* where they touch at a side or a corner */
+};
+
+/* Watersheds flood the relief `src` from seeds, the pixels of `marker` that are not 0. Every other pixel gets the label
+   of the flood that reaches it first: at the lowest level, and on that level by the shortest way. Without any seed
+   nothing changes. Lines get the largest label, 255 or 65535, which is best kept from seeds; they may run over seeds.
+   `flag` names one of two methods, which differ on ties and slopes:
+
+   qoriSegmentByQueues: with qoriNormL1 (4 neighbours) or qoriNormInf (8). The time grows with the pixels alone. Start
+   with these, and stay with them for mazes and for noise with few seeds. With both line flags, lines look at 4
+   neighbours, but at 8 where seeds touch each other.
+
+   qoriSegmentBySweeps: also with qoriNormL2 (steps of 11 and 15) and qoriNormFastMarching, which part a plateau more
+   nearly by the Euclidean distance. The time grows with the pixels times the turns, up and down, of the longest way.
+   With both line flags, lines look at 4 neighbours, for floats at 8.
+
+   Any other norm, or no method, gives qorResultBadArgument. Floats, NaN and infinities among them, are flooded by
+   sweeps only: queues give qorResultModeUnsupported. */
+QorResult qoriSegmentWatershedGetBufferSize_8u_C1R(QoriRegionSize roi, int32_t* bufferSize);
+QorResult qoriSegmentWatershedGetBufferSize_8u16u_C1R(QoriRegionSize roi, int32_t* bufferSize);
+QorResult qoriSegmentWatershedGetBufferSize_32f16u_C1R(QoriRegionSize roi, int32_t* bufferSize);
+QorResult qoriSegmentWatershed_8u_C1IR(const uint8_t* src, int32_t srcStep, uint8_t* marker, int32_t markerStep,
+                                       QoriRegionSize roi, QoriNormCode norm, int32_t flag, uint8_t* buffer);
+QorResult qoriSegmentWatershed_8u16u_C1IR(const uint8_t* src, int32_t srcStep, uint16_t* marker, int32_t markerStep,
+                                          QoriRegionSize roi, QoriNormCode norm, int32_t flag, uint8_t* buffer);
+QorResult qoriSegmentWatershed_32f16u_C1IR(const float* src, int32_t srcStep, uint16_t* marker, int32_t markerStep,
+                                           QoriRegionSize roi, QoriNormCode norm, int32_t flag, uint8_t* buffer);
+
+/* Gradient segmentations grow the labels 1 to 253 of `marker` into its zeros, across the least differences between
+   neighbours in `src` first; of three channels the largest difference counts. A pixel takes the label of its most
+   similar neighbour. The time grows with the pixels alone. 255 is a barrier. So is the outer ring of the marker,
+   whatever it holds: it comes back as 255, unless no label can grow, and then nothing is written. `flag` is 0 or asks
+   for lines (with both flags, by 8 neighbours), which get 254 and grow like a label. The norm is qoriNormL1 (4
+   neighbours) or qoriNormInf (8); any other gives qorResultBadArgument. */
+QorResult qoriSegmentGradientGetBufferSize_8u_C1R(QoriRegionSize roi, int32_t* bufferSize);
+QorResult qoriSegmentGradientGetBufferSize_8u_C3R(QoriRegionSize roi, int32_t* bufferSize);
+QorResult qoriSegmentGradient_8u_C1IR(const uint8_t* src, int32_t srcStep, uint8_t* marker, int32_t markerStep,
+                                      QoriRegionSize roi, QoriNormCode norm, int32_t flag, uint8_t* buffer);
+QorResult qoriSegmentGradient_8u_C3IR(const uint8_t* src, int32_t srcStep, uint8_t* marker, int32_t markerStep,
+                                      QoriRegionSize roi, QoriNormCode norm, int32_t flag, uint8_t* buffer);
+
+/* Draws boundaries, one pixel wide, between the segments of any image of labels; 0 is a label like the others. Row by
+   row, a pixel gets `val` when a neighbour to its left or in the row above holds neither its label nor, by then, `val`.
+   The time grows with the pixels alone. The norm is qoriNormL1 (4 neighbours) or qoriNormInf (8); any other gives
+   qorResultBadArgument. */
+QorResult qoriBoundSegments_8u_C1IR(uint8_t* marker, int32_t markerStep, QoriRegionSize roi, uint8_t val,
+                                    QoriNormCode norm);
+QorResult qoriBoundSegments_16u_C1IR(uint16_t* marker, int32_t markerStep, QoriRegionSize roi, uint16_t val,
+                                     QoriNormCode norm);
+
 #ifdef __cplusplus
 }
 
