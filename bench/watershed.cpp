@@ -65,6 +65,7 @@ void segment(const std::string& name, Query query,
              QoriNormCode norm, int32_t flag, int channels = 1)
 {
     for (const Scene& scene : scenes) {
+        if (name.starts_with("gradient") && scene.seeds == seedInCorner) continue; // its outer ring does not grow
         auto prepare = [=](auto src, auto seeds, auto marker) {
             seeds.channels = 1;
             paint(src, scene.relief);
@@ -87,13 +88,14 @@ void bound(const std::string& name, QorResult run(Label*, int32_t, QoriRegionSiz
            QoriNormCode norm)
 {
     for (const Scene& scene : {scenes[0], scenes[1], scenes[2]})
-        measure<Label, Label>(name + " norm " + std::to_string(norm) + ", " + scene.name, [=](auto labels, auto marker) {
-            paint(labels, [&](int x, int y) { return 1 + scene.relief(x, y) / 64; });
-            return [=] {
-                copy(labels, marker);
-                return run(marker.data, marker.step, marker.size, 255, norm);
-            };
-        });
+        measure<Label, Label>(name + " norm " + std::to_string(norm) + ", " + scene.name,
+                              [=](auto labels, auto marker) {
+                                  paint(labels, [&](int x, int y) { return 1 + scene.relief(x, y) / 64; });
+                                  return [=] {
+                                      copy(labels, marker);
+                                      return run(marker.data, marker.step, marker.size, 255, norm);
+                                  };
+                              });
 }
 
 } // namespace

@@ -5,6 +5,7 @@
 #include "segmentation/watershed/boundaries.h"
 #include "segmentation/watershed/lines.h"
 #include "segmentation/watershed/marching.h"
+#include "support/faults.h"
 #include "support/pixels.h"
 #include "support/traps.h"
 
@@ -131,7 +132,8 @@ struct KeySweeps
     bool sweep(Pass pass, int side)
     {
         const Place w{-1, 0}, e{1, 0}, v{0, side}, vw{-1, side}, ve{1, side};
-        const Steps start{v}, end = diagonals ? Steps{w, vw, v} : Steps{w, v}, back = norm == 3 ? Steps{e, v} : Steps{e};
+        const Steps start{v}, end = diagonals ? Steps{w, vw, v} : Steps{w, v},
+                              back = norm == 3 ? Steps{e, v} : Steps{e};
         const Steps middle = !diagonals ? end : pass == check && side > 0 ? Steps{w, ve, v, vw} : Steps{w, vw, v, ve};
         bool any = changed = false;
         for (int y = side < 0 ? 1 : height - 2; y >= 0 && y < height; y -= side) {
@@ -246,7 +248,8 @@ struct FloatSweeps
             if (labels[p]) isSeed[p] = true, pixels[p].level = relief[p];
         sweep(-1, true);
         sweep(1, true);
-        while (sweep(-1, false) && sweep(1, false)) {}
+        while (sweep(-1, false) && sweep(1, false)) {
+        }
         if (flag & (lines4 | lines8))
             drawLines(labels, line, flag & lines8, false, [&](Place p, Place q) {
                 const Pixel &a = pixels[p], &b = pixels[q];
@@ -322,7 +325,7 @@ Labels grownByGradient(const TestImage<uint8_t>& source, const Labels& seeds, in
         for (const Place step : reach)
             if (const int d = difference(p, p + step); isLabelled(p + step))
                 if (d < best || (d == best && m[p + step] < 254)) m[p] = m[p + step], best = d;
-        for (const Place step : flag & lines8 ? eight : flag & lines4 ? four : Steps{})
+        for (const Place step : flag& lines8 ? eight : flag& lines4 ? four : Steps{})
             if (m[p + step] > 0 && m[p + step] < 254 && m[p + step] != m[p]) m[p] = 254;
         for (const Place step : reach)
             if (m[p + step] == 0) queue.insert({difference(p, p + step), p + step}), m[p + step] = 255;
@@ -344,7 +347,7 @@ template<class T, class Value>
 TestImage<T> testImageOf(const Grid<Value>& grid, int gap = 3)
 {
     const TestImage<T> image(grid.width, grid.height, 1, {.gap = gap});
-    for (const Place p : grid.places()) image.at(p.x, p.y) = T(grid[p]);
+    for (int y = 0; y < grid.height; ++y) std::copy_n(&grid[{0, y}], grid.width, image.row(y));
     return image;
 }
 
@@ -376,8 +379,10 @@ struct Watershed
     }
 };
 using Bytes = Watershed<uint8_t, uint8_t, qoriSegmentWatershedGetBufferSize_8u_C1R, qoriSegmentWatershed_8u_C1IR>;
-using Words = Watershed<uint8_t, uint16_t, qoriSegmentWatershedGetBufferSize_8u16u_C1R, qoriSegmentWatershed_8u16u_C1IR>;
-using Reals = Watershed<float, uint16_t, qoriSegmentWatershedGetBufferSize_32f16u_C1R, qoriSegmentWatershed_32f16u_C1IR>;
+using Words =
+    Watershed<uint8_t, uint16_t, qoriSegmentWatershedGetBufferSize_8u16u_C1R, qoriSegmentWatershed_8u16u_C1IR>;
+using Reals =
+    Watershed<float, uint16_t, qoriSegmentWatershedGetBufferSize_32f16u_C1R, qoriSegmentWatershed_32f16u_C1IR>;
 
 // ---- Random cases
 
@@ -411,7 +416,8 @@ void fillRelief(Random& random, std::span<float> values)
 {
     const float odd[] = {0.0f, -0.0f, NAN, -NAN, infinite, -infinite, largest};
     const int top = random.value(0, 5) ? random.value(0, 4) : 255, oddOnes = random.value(0, 1) * random.value(1, 60);
-    for (float& value : values) value = random.value(1, 100) <= oddOnes ? odd[random.value(0, 6)] : random.value(0, top) - 1;
+    for (float& value : values)
+        value = random.value(1, 100) <= oddOnes ? odd[random.value(0, 6)] : random.value(0, top) - 1;
 }
 
 template<class Kind>
@@ -457,9 +463,17 @@ TEST(Watershed, GivesWorkedExamples)
         {"sides", flat, twoCorners, 0, bySweeps | lines4, {{1, 1, X, 2, 2}, {1, 1, X, 2, 2}, {1, 1, 1, X, 2}}},
         {"corners", flat, twoCorners, 0, bySweeps | lines8, {{1, 1, X, 2, 2}, {1, 1, X, 2, 2}, {1, 1, X, X, 2}}},
         {"the last column is closed", {{0, 0}, {0, 0}}, {{0, 2}, {1, 0}}, 1, bySweeps | lines8, {{X, 2}, {X, X}}},
-        {"later passes up prefer the east", {{1, 0, 1, 1, 1, 0, 0}, {0, 1, 0, 1, 0, 1, 0}},
-         {{0, 0, 0, 0, 0, 0, 0}, {1, 0, 0, 0, 0, 0, 2}}, 0, bySweeps, {{1, 1, 1, 2, 2, 2, 2}, {1, 1, 1, 1, 2, 2, 2}}},
-        {"marching looks only at what is due", {{1, 2}, {1, 1}, {2, 0}}, {{2, 0}, {0, 0}, {0, 1}}, 3, bySweeps,
+        {"later passes up prefer the east",
+         {{1, 0, 1, 1, 1, 0, 0}, {0, 1, 0, 1, 0, 1, 0}},
+         {{0, 0, 0, 0, 0, 0, 0}, {1, 0, 0, 0, 0, 0, 2}},
+         0,
+         bySweeps,
+         {{1, 1, 1, 2, 2, 2, 2}, {1, 1, 1, 1, 2, 2, 2}}},
+        {"marching looks only at what is due",
+         {{1, 2}, {1, 1}, {2, 0}},
+         {{2, 0}, {0, 0}, {0, 1}},
+         3,
+         bySweeps,
          {{2, 2}, {2, 1}, {2, 1}}}};
     for (const auto& c : cases) EXPECT_TRUE(holds(Bytes::of(c.relief, c.seeds, c.norm, c.flag), c.result)) << c.shows;
 
@@ -487,7 +501,8 @@ TEST(Watershed, QueuesOfAllLevelsFitTheBuffer)
     for (const QoriRegionSize size : {QoriRegionSize{1, 300}, {16, 16}, {23, 23}, {33, 31}, {32, 32}}) {
         Grid<uint8_t> relief(size.width, size.height);
         Labels seeds(size.width, size.height);
-        for (const Place p : seeds.places()) relief[p] = (p.y * size.width + p.x) / 2, seeds[p] = (p.x + p.y) % 2 * (1 + p.y % 9);
+        for (const Place p : seeds.places())
+            relief[p] = (p.y * size.width + p.x) / 2, seeds[p] = (p.x + p.y) % 2 * (1 + p.y % 9);
         EXPECT_TRUE(holds(Bytes::of(relief, seeds, 1, byQueues), flooded(relief, seeds, 1, byQueues, 255)));
     }
 }
@@ -498,13 +513,15 @@ TEST(Gradient, GrowsByTheRules)
     for (int round = 0; round < rounds * 2 && !HasFailure(); ++round) {
         SCOPED_TRACE(round);
         const QoriRegionSize size = randomSize(random, round);
-        const int channels = random.value(0, 1) ? 1 : 3, norm = random.value(0, 1), flag = lineFlags[random.value(0, 3)];
+        const int channels = random.value(0, 1) ? 1 : 3, norm = random.value(0, 1),
+                  flag = lineFlags[random.value(0, 3)];
         const TestImage<uint8_t> src(size.width, size.height, channels, {.gap = 0});
         fillRelief(random, {src.data(), size_t(src.step() * size.height)});
         const Labels seeds = randomSeeds(random, size, 255);
         const auto marker = testImageOf<uint8_t>(seeds);
 
-        const auto query = channels == 1 ? qoriSegmentGradientGetBufferSize_8u_C1R : qoriSegmentGradientGetBufferSize_8u_C3R;
+        const auto query =
+            channels == 1 ? qoriSegmentGradientGetBufferSize_8u_C1R : qoriSegmentGradientGetBufferSize_8u_C3R;
         const auto run = channels == 1 ? qoriSegmentGradient_8u_C1IR : qoriSegmentGradient_8u_C3IR;
         int32_t bytes = 0;
         EXPECT_EQ(query(size, &bytes), 0);
@@ -570,26 +587,44 @@ TEST(Segmentation, ReportsBufferSizes)
     }
 }
 
-// Each call mends the first fault of the one before it, and has all the later ones.
 template<class Level, class Label>
-void expectRefusals(QorResult run(const Level*, int32_t, Label*, int32_t, QoriRegionSize, QoriNormCode, int32_t, uint8_t*),
+void expectRefusals(QorResult run(const Level*, int32_t, Label*, int32_t, QoriRegionSize, QoriNormCode, int32_t,
+                                  uint8_t*),
                     int channels, std::initializer_list<std::array<int32_t, 3>> normsFlagsAndStatuses)
 {
+    struct Arguments
+    {
+        const Level* src;
+        int32_t srcStep;
+        Label* marker;
+        int32_t markerStep;
+        QoriRegionSize roi;
+        QoriNormCode norm;
+        int32_t flag;
+        uint8_t* buffer;
+    };
     const Level src[48] = {};
     Label marker[16] = {0, 0, 0, 0, 0, 1};
     uint8_t buffer[1];
-    const int32_t srcStep = 4 * channels * sizeof(Level), step = 4 * sizeof(Label);
-    EXPECT_EQ(run(nullptr, 0, marker, 0, {0, 0}, 9, 1, buffer), qorResultNullPointer);
-    EXPECT_EQ(run(src, 0, nullptr, 0, {0, 0}, 9, 1, buffer), qorResultNullPointer);
-    EXPECT_EQ(run(src, 0, marker, 0, {0, 0}, 9, 1, nullptr), qorResultNullPointer);
-    EXPECT_EQ(run(src, 0, marker, 0, {4, 0}, 9, 1, buffer), qorResultBadSize);
-    EXPECT_EQ(run(src, srcStep - 1, marker, step + 1, {4, 4}, 9, 1, buffer), qorResultStepTooSmall);
-    EXPECT_EQ(run(src, srcStep + 2, marker, step - 1, {4, 4}, 9, 1, buffer), qorResultStepTooSmall);
-    auto ifWide = [](size_t size) { return size > 1 ? qorResultStepMisaligned : qorResultBadArgument; };
-    EXPECT_EQ(run(src, srcStep + 2, marker, step, {4, 4}, 9, 1, buffer), ifWide(sizeof(Level)));
-    EXPECT_EQ(run(src, srcStep, marker, step + 1, {4, 4}, 9, 1, buffer), ifWide(sizeof(Label)));
-    for (const auto& [norm, flag, status] : normsFlagsAndStatuses)
-        EXPECT_EQ(run(src, srcStep, marker, step, {1, 4}, norm, flag, buffer), status) << norm << ", " << flag;
+    const int32_t srcStep = 4 * channels * sizeof(Level), markerStep = 4 * sizeof(Label);
+    auto call = [&](const Arguments& a) {
+        return run(a.src, a.srcStep, a.marker, a.markerStep, a.roi, a.norm, a.flag, a.buffer);
+    };
+    std::vector<Fault<Arguments>> faults{{qorResultNullPointer, [](auto& a) { a.src = nullptr; }},
+                                         {qorResultNullPointer, [](auto& a) { a.marker = nullptr; }},
+                                         {qorResultNullPointer, [](auto& a) { a.buffer = nullptr; }},
+                                         {qorResultBadSize, [](auto& a) { a.roi.height = 0; }},
+                                         {qorResultStepTooSmall, [](auto& a) { a.srcStep -= 3; }},
+                                         {qorResultStepTooSmall, [](auto& a) { a.markerStep -= 3; }}};
+    if (sizeof(Level) > 1) faults.push_back({qorResultStepMisaligned, [](auto& a) { a.srcStep |= 2; }});
+    if (sizeof(Label) > 1) faults.push_back({qorResultStepMisaligned, [](auto& a) { a.markerStep |= 1; }});
+    for (const auto& [norm, flag, status] : normsFlagsAndStatuses) {
+        Arguments refused{src, srcStep, marker, markerStep, {4, 4}, norm, flag, buffer};
+        expectFaults(refused, call, faults);
+        EXPECT_EQ(call(refused), status) << norm << ", " << flag;
+        refused.roi.width = 1; // which sweeps as norm 1, whatever was asked
+        EXPECT_EQ(call(refused), status) << norm << ", " << flag;
+    }
     EXPECT_EQ(std::count(marker, marker + 16, 0), 15);
 }
 
@@ -619,7 +654,8 @@ struct Started
     qor::Image<uint8_t> labels = qor::imageOf(marker.data(), marker.step(), marker.size());
     WorkBuffer buffer{1 << 16};
     qor::Workspace memory{buffer.data()};
-    inner::KeyPlanes planes{qor::imageOf<1, const uint8_t>(relief.data(), relief.step(), relief.size()), labels, memory};
+    inner::KeyPlanes planes{qor::imageOf<1, const uint8_t>(relief.data(), relief.step(), relief.size()), labels,
+                            memory};
 };
 
 template<QoriNormCode norm>

@@ -15,7 +15,7 @@ using Keys = Register<uint32_t>;
 template<int way>
 Keys clampedSteps(Keys carry, Keys low, Keys high, uint32_t step)
 {
-    const Keys ramp = (way > 0 ? 7 - laneNumbers<uint32_t> : laneNumbers<uint32_t>) * step;
+    const Keys ramp = (way > 0 ? 7 - laneNumbers<uint32_t> : laneNumbers<uint32_t>)*step;
     low += ramp;
     high += ramp;
     auto clamped = [&](Keys keys) { return smaller(high, larger(low, keys)); };

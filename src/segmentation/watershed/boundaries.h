@@ -8,38 +8,51 @@
 namespace qor::segmentation {
 
 // Of each run of set bits the first, the third and so on. Adding its first bit to a run clears it.
-constexpr uint32_t everySecondOfRuns(uint32_t bits)
+constexpr uint64_t everySecondOfRuns(uint64_t bits)
 {
-    constexpr uint32_t even = 0x55555555;
-    const uint32_t starts = bits & ~(bits << 1), runsFromEvenBits = bits & ~(bits + (starts & even));
+    constexpr uint64_t even = 0x5555555555555555;
+    const uint64_t starts = bits & ~(bits << 1), runsFromEvenBits = bits & ~(bits + (starts & even));
     return bits & (runsFromEvenBits ^ ~even);
 }
 
 // `neighbours` is 4 or 8, or 2 for a row that has none above it.
 template<int neighbours, class Label>
-void markBoundariesOfRow(Label* row, const Label* above, ptrdiff_t width, Label mark)
+[[gnu::flatten]] void markBoundariesOfRow(Label* row, const Label* above, ptrdiff_t width, Label mark)
 {
     constexpr int lanes = perRegister<Label>;
-    Register<Label> before = filled(mark);
-    uint32_t lastIsMarked = 1;
-    for (ptrdiff_t x = 0; x < width; x += lanes) {
-        const Register<Label> labels = loadClipped(row, x, width);
-        auto agreesWithAbove = [&](ptrdiff_t column) {
-            const Register<Label> other = loadClipped(above, column, width, mark);
-            return (other == labels) | (other == mark);
-        };
-        Mask<Label> spared = labels != mark;
-        if constexpr (neighbours >= 4) spared &= agreesWithAbove(x);
-        if constexpr (neighbours == 8) spared &= agreesWithAbove(x - 1) & agreesWithAbove(x + 1);
+    Register<Label> before{};
+    uint64_t lastIsKept = 0;
 
-        const uint32_t open = bitsOf(spared), changes = ~bitsOf(labels == Along<1>::moved(labels, before));
-        const uint32_t kept = open & ~everySecondOfRuns(changes & open & (open << 1 | (lastIsMarked ^ 1)));
-        const Register<Label> result = choose(maskOf<Label>(kept), labels, filled(mark));
-        if (x + lanes <= width) store(row + x, result);
-        else storeFirst(row + x, result, width - x);
-        before = labels;
-        lastIsMarked = ~kept >> (lanes - 1) & 1;
-    }
+    // Up to 64 pixels from x on. `read(row, x)` gives a register.
+    auto markStretch = [&](ptrdiff_t x, ptrdiff_t n, auto read) {
+        uint64_t spared = 0;   // neither marked already nor by the row above
+        uint64_t likeLeft = 0; // as the row was
+        for (int i = 0; i < n; i += lanes) {
+            const Register<Label> labels = read(row, x + i);
+            auto agreeWith = [&](Register<Label> others) { return (others == labels) | (others == mark); };
+            Mask<Label> agree = labels != mark;
+            if constexpr (neighbours >= 4) agree &= agreeWith(read(above, x + i));
+            if constexpr (neighbours == 8)
+                agree &= agreeWith(read(above, x + i - 1)) & agreeWith(read(above, x + i + 1));
+            spared |= uint64_t(bitsOf(agree)) << i;
+            likeLeft |= uint64_t(bitsOf(labels == Along<1>::moved(labels, before))) << i;
+            before = labels;
+        }
+        const uint64_t kept = spared & ~everySecondOfRuns(~likeLeft & spared & (spared << 1 | lastIsKept));
+        lastIsKept = kept >> 63;
+        if (kept == ~uint64_t(0)) return;
+        for (int i = 0; i < n; i += lanes) {
+            const Register<Label> result = choose(maskOf<Label>(uint32_t(kept >> i)), read(row, x + i), filled(mark));
+            if (i + lanes <= n) store(row + x + i, result);
+            else storeFirst(row + x + i, result, n - i);
+        }
+    };
+    auto atEnd = [=](const Label* labels, ptrdiff_t x) { return loadClipped(labels, x, width, mark); };
+    auto inside = [](const Label* labels, ptrdiff_t x) { return load(labels + x); };
+    ptrdiff_t x = 64;
+    markStretch(0, std::min(x, width), atEnd);
+    for (; x + 64 < width; x += 64) markStretch(x, 64, inside);
+    if (x < width) markStretch(x, width - x, atEnd);
 }
 
 // The rows from `first` to before `end`. The row above them is only read.

@@ -1,259 +1,220 @@
-// Sweeps over float reliefs. A pixel holds a level, a distance on that level and a label. It hears the pixel behind it
-// and the row that the pass comes from, and takes their best offer if that is better; else it follows its parent's
-// label. Following may lower a distance, so parents can form rings, and labels must travel with the passes.
-//
-// Eight pixels are decided at once, as if those behind them stayed as they are; then again with what those have become,
-// until nothing moves. Each round makes at least one more pixel final, and mostly the second ends it.
+// Sweeps over float reliefs. A pixel holds a level, a distance on that level and a label. It takes the best offer of
+// the neighbours that it hears, if that is better; else it follows its parent's label. Following may lower a distance,
+// so parents can form rings, and labels must travel with the passes. Offers are written once, for one pixel and for
+// eight: registers find the pixels that would change as their neighbours stand, and these go one by one.
 #pragma once
 
-#include "segmentation/watershed/keys.h"
+#include "segmentation/watershed/passes.h"
 
 namespace qor::segmentation {
 
-// Eight pixels, or what is offered to them. The label 0 offers nothing. Levels are the bits of floats: they are equal
-// when their bits are, but higher only as floats.
-struct Water
-{
-    Ints label, level, distance;
-};
-
+// Levels are kept as the bits of floats: they are equal when their bits are, but higher only as floats.
+inline bool isHigher(int32_t level, int32_t other) { return std::bit_cast<float>(level) > std::bit_cast<float>(other); }
 inline Ints isHigher(Ints level, Ints other) { return Floats(level) > Floats(other); }
 
-inline Water chooseWater(Ints which, const Water& yes, const Water& no)
+// When the flood arrives at one pixel (V is `int32_t`) or at eight (`Ints`), and from which neighbour.
+template<class V>
+struct Arrival
 {
-    return {choose(which, yes.label, no.label), choose(which, yes.level, no.level),
-            choose(which, yes.distance, no.distance)};
-}
+    V level, distance, giver = {};
 
-// Rows are padded to four pixels; the lanes of a block that lie beyond them are read, and written back as they were.
+    auto isLaterThan(const Arrival& other) const { return isHigher(level, other.level) | isFartherThan(other); }
+    auto isFartherThan(const Arrival& other) const { return (level == other.level) & (distance > other.distance); }
+
+    Arrival orEarlier(const Arrival& other) const
+    {
+        const auto loses = isLaterThan(other);
+        return {choose(loses, other.level, level), choose(loses, other.distance, distance),
+                choose(loses, other.giver, giver)};
+    }
+
+    // A pixel that lies on its floor, at a distance of 0 or 1, gains nothing from a lower level.
+    auto yieldsTo(const Arrival& offer, V floor) const
+    {
+        return (isHigher(level, offer.level) & ((level != floor) | (distance > 1))) | isFartherThan(offer);
+    }
+};
+
 struct LevelPlanes
 {
-    static constexpr int block = perRegister<float>, padding = 4;
-    static constexpr uint8_t dueGoingDown = 0x30, dueGoingUp = 0xC0;
-    static constexpr int32_t farthest = 0x7FFF0000; // distances stop growing here
-
     const ptrdiff_t pitch;
-    int32_t *levels, *distances;
-    uint8_t* parents;
+    int32_t *const levels, *const distances;
+    uint8_t* const parents;
 
     LevelPlanes(const Image<const float>& relief, const Image<uint16_t>& marker, Workspace& memory)
-        : pitch(ptrdiff_t(roundedUp(marker.width, padding)))
+        : pitch(marker.width), levels(memory.take<int32_t>(pitch * marker.height)),
+          distances(memory.take<int32_t>(pitch * marker.height)), parents(memory.take<uint8_t>(pitch * marker.height))
     {
-        const ptrdiff_t width = marker.width, size = pitch * marker.height + block - padding;
-        levels = memory.take<int32_t>(1 + size + 1) + 1;
-        distances = memory.take<int32_t>(1 + size + 1) + 1;
-        parents = memory.take<uint8_t>(size);
-        std::fill_n(distances, size, 0);
+        std::fill_n(distances, pitch * marker.height, 0);
         for (ptrdiff_t y = 0; y < marker.height; ++y) {
-            std::memcpy(levels + y * pitch, relief.row(y), width * sizeof(float));
-            std::transform(marker.row(y), marker.row(y) + width, parents + y * pitch,
-                           [](uint16_t label) { return (label ? itself : west) | dueGoingDown | dueGoingUp; }); // any but `itself` will do
+            std::memcpy(levels + y * pitch, relief.row(y), pitch * sizeof(float));
+            std::transform(marker.row(y), marker.row(y) + pitch, parents + y * pitch,
+                           [](uint16_t label) { return label ? itself : west; }); // any but a seed's will do
         }
     }
 
     bool isLater(ptrdiff_t p, ptrdiff_t q) const
     {
-        return levels[p] == levels[q] ? distances[p] > distances[q]
-                                      : valueAt<float>(levels + p) > valueAt<float>(levels + q);
+        return Arrival<int32_t>{levels[p], distances[p]}.isLaterThan({levels[q], distances[q]});
     }
 };
 
-template<QoriNormCode norm>
+// Row y, for a sweep to the right (way 1) or to the left (way -1) that hears the row `side` rows on.
+template<QoriNormCode norm, int way, int side>
 class RowOfLevels
 {
 public:
-    // The row `side` rows on is heard; with 0, none.
-    RowOfLevels(const LevelPlanes& planes, const Image<const float>& relief, const Image<uint16_t>& marker, ptrdiff_t y,
-                int side)
-        : width(marker.width), side(side), ground(relief.row(y)),
-          above(rowAt(planes, marker, std::max<ptrdiff_t>(y - 1, 0))), own(rowAt(planes, marker, y)),
-          below(rowAt(planes, marker, std::min(y + 1, marker.height - 1))), heard(rowAt(planes, marker, y + side))
-    {
-    }
-
     // Tells whether any pixel changed.
-    template<int way>
-    [[gnu::flatten]] bool sweep() const
+    [[gnu::flatten, gnu::noinline]] static bool sweep(const LevelPlanes& planes, const Image<const float>& relief,
+                                                      const Image<uint16_t>& marker, ptrdiff_t y)
     {
-        const ptrdiff_t last = (width - 1) / block * block;
-        const uint8_t thisSweep = (side > 0 ? LevelPlanes::dueGoingUp : LevelPlanes::dueGoingDown) & (way > 0 ? 0x50 : 0xA0);
-        bool changed = false;
-        for (ptrdiff_t i = 0; i <= last; i += block) {
-            const ptrdiff_t x = way > 0 ? i : last - i;
-            if (!(own.parents[x] & thisSweep)) continue;
-            const uint32_t changes = x > 0 && x < last ? examine<way, false>(x) : examine<way, true>(x);
-            if (changes) makeDue(x, changes), changed = true;
-            else own.parents[x] &= ~thisSweep;
-        }
-        return changed;
+        const RowOfLevels row(planes, relief, marker, y);
+        // A row that has been swept has labels everywhere, or nowhere.
+        return y + side >= 0 && marker.row(y + side)[0] ? row.sweepHearing() : row.sweepAlone();
     }
 
 private:
-    static constexpr int block = LevelPlanes::block;
     static constexpr bool marches = norm == qoriNormFastMarching;
     static constexpr int32_t axial = marches ? 256 : axialStep(norm), diagonal = diagonalStep(norm);
+    static constexpr int32_t farthest = 0x7FFF0000; // distances stop growing here
 
-    void makeDue(ptrdiff_t x, uint32_t changes) const
+    RowOfLevels(const LevelPlanes& planes, const Image<const float>& relief, const Image<uint16_t>& marker, ptrdiff_t y)
+        : width(marker.width), first(way > 0 ? 0 : width - 1), last(width - 1 - first), floors(relief.row(y)),
+          levels(planes.levels + y * width), distances(planes.distances + y * width),
+          parents(planes.parents + y * width), labels(marker.row(y)), above(y > 0 ? marker.row(y - 1) : labels),
+          below(y + 1 < marker.height ? marker.row(y + 1) : labels), inPlane(offsetsIn(width)),
+          inMarker(offsetsIn(marker))
     {
-        const ptrdiff_t left = changes & 1 && x > 0 ? x - block : x, right = changes >> 7 && x + block < width ? x + block : x;
-        for (const ptrdiff_t at : {left, x, right}) {
-            own.parents[at] |= LevelPlanes::dueGoingDown | LevelPlanes::dueGoingUp;
-            above.parents[hasDiagonals(norm) ? at : x] |= LevelPlanes::dueGoingUp;
-            below.parents[hasDiagonals(norm) ? at : x] |= LevelPlanes::dueGoingDown;
+    }
+
+    bool sweepAlone() const
+    {
+        bool changed = false;
+        for (ptrdiff_t x = first; x != last; x += way)
+            if (labels[x]) changed |= examine(x + way, offerOf<int32_t>(x + way, -way, 0));
+        return changed;
+    }
+
+    // The first pixel hears only the one straight across.
+    bool sweepHearing() const
+    {
+        bool changed = examine(first, offerOf<int32_t>(first, 0, side));
+        for (ptrdiff_t left = width - 2; left > 0; left -= 64) {
+            const ptrdiff_t n = std::min<ptrdiff_t>(left, 64), x = way > 0 ? width - 1 - left : 1 + left - n;
+            auto examineAt = [&](int i) { return examine(x + i, bestOffer<int32_t>(x + i)); };
+            changed |= examineBits<way>(mayChange(x, n), n, examineAt) != 0;
         }
+        if (width > 1) changed |= examine(last, bestOffer<int32_t>(last, false));
+        return changed;
     }
 
-    struct Pixels
+    template<class V>
+    Arrival<V> arrivalAt(ptrdiff_t x) const
     {
-        uint16_t* labels;
-        int32_t *levels, *distances;
-        uint8_t* parents;
-    };
-    static Pixels rowAt(const LevelPlanes& planes, const Image<uint16_t>& marker, ptrdiff_t y)
-    {
-        return {marker.row(y), planes.levels + y * planes.pitch, planes.distances + y * planes.pitch, planes.parents + y * planes.pitch};
+        if constexpr (Number<V>) return {levels[x], distances[x]};
+        else return {load(levels + x), load(distances + x)};
     }
 
-    template<bool atEnd>
-    Water waterAt(const Pixels& row, ptrdiff_t x) const
+    // That of the neighbour so many columns and rows on.
+    template<class V>
+    Arrival<V> offerOf(ptrdiff_t x, int columns, int rows) const
     {
-        const Ints labels = atEnd ? widened<int32_t>(loadClipped(row.labels, x, width)).low
-                                  : loadAs<int32_t>(row.labels + x);
-        return {labels, load(row.levels + x), load(row.distances + x)};
+        const Arrival<V> other = arrivalAt<V>(x + columns + rows * width);
+        return {other.level, other.distance + (columns && rows ? diagonal : axial),
+                V{} + int(neighbourAt(columns, rows))};
     }
 
-    // The parents as they stand in memory.
-    template<bool atEnd>
-    Water waterOfParents(Ints parent, ptrdiff_t x) const
+    template<class V>
+    Arrival<V> bestOffer(ptrdiff_t x, bool withDiagonalAhead = true) const
     {
-        Water water{};
-#pragma GCC unroll 8
-        for (int i = 0; i < (hasDiagonals(norm) ? 8 : 4); ++i) {
-            const Pixels& row = rowsTo[i] < 0 ? above : rowsTo[i] > 0 ? below : own;
-            water = chooseWater(parent == i, waterAt<atEnd>(row, x + columnsTo[i]), water);
+        const Arrival<V> behind = offerOf<V>(x, -way, 0), across = offerOf<V>(x, 0, side);
+        if constexpr (hasDiagonals(norm)) {
+            const Arrival<V> best = behind.orEarlier(offerOf<V>(x, -way, side)).orEarlier(across);
+            return withDiagonalAhead ? best.orEarlier(offerOf<V>(x, way, side)) : best;
         }
-        return water;
-    }
-
-    struct Offer
-    {
-        Water water; // with the step added
-        Ints giver;
-    };
-
-    template<bool atEnd>
-    Offer offerOfHeard(ptrdiff_t x, int columns) const
-    {
-        Water water = waterAt<atEnd>(heard, x + columns);
-        water.label &= side ? -1 : 0;
-        water.distance = Ints(Register<uint32_t>(water.distance) + uint32_t(columns ? diagonal : axial));
-        return {water, filled<int32_t>(neighbourAt(columns, side))};
-    }
-
-    // The lower level, or on one level the shorter distance; else the first.
-    static Offer better(const Offer& first, const Offer& second)
-    {
-        const Water &a = first.water, &b = second.water;
-        const Ints isNearer = (a.level == b.level) & (b.distance < a.distance);
-        const Ints wins = (b.label != 0) & ((a.label == 0) | isHigher(a.level, b.level) | isNearer);
-        return {chooseWater(wins, b, a), choose(wins, second.giver, first.giver)};
-    }
-
-    // Two neighbours on one level, less than a step apart, offer together what a straight front through both would.
-    static Offer marched(const Offer& first, const Offer& second)
-    {
-        const Water &a = first.water, &b = second.water;
-        const Ints gap = Ints(Register<uint32_t>(larger(a.distance, b.distance)) - Register<uint32_t>(smaller(a.distance, b.distance)));
-        const Floats g = toFloats(gap & (axial - 1));
-        const Ints step = truncated(fma(root(fma(g, -g, filled(2.0f * axial * axial))), filled(0.5f), 0.5f * g + 1.5f));
-        const Ints together = (a.label != 0) & (b.label != 0) & (a.level == b.level) & (gap < axial);
-        Offer best = better(first, second);
-        best.water.distance += together & (step - axial);
+        Arrival<V> best = behind.orEarlier(across);
+        if constexpr (marches) { // neighbours on one level, less than a step apart, offer a front's step plus 1
+            const V gap = smaller(magnitude(behind.distance - across.distance), V{} + axial);
+            best.distance += choose((behind.level == across.level) & (gap < axial), frontStep(gap) + 1 - axial, V{});
+        }
         return best;
     }
 
-    template<int way, bool atEnd>
-    uint32_t examine(ptrdiff_t x) const
+    // Floats give the numbers of the table, in every rounding mode.
+    static int32_t frontStep(int32_t gap) { return frontSteps<axial>[gap]; }
+    static Ints frontStep(Ints gap)
     {
-        const ptrdiff_t back = way > 0 ? x - 1 : x + block;
-        Water before{};
-        if (!atEnd || (back >= 0 && back < width))
-            before = {filled<int32_t>(own.labels[back]), filled(own.levels[back]), filled(own.distances[back])};
-        const Water old = waterAt<atEnd>(own, x);
-        const Ints floor = Ints(atEnd ? loadClipped(ground, x, width) : load(ground + x));
-        const Ints code = loadAs<int32_t>(own.parents + x), parent = code & 15, hasParentBehind = parent == int(neighbourAt(-way, 0));
-        const Ints parentsLabel = waterOfParents<atEnd>(parent, x).label;
-        const Ints columns = laneNumbers<int32_t> + int32_t(x);
-        Ints isFree = parent != int(itself);
-        if (atEnd) isFree &= columns < int32_t(width);
+        const Floats g = toFloats(gap);
+        return truncated(0.5f * (g + root(2.0f * axial * axial - g * g)) + 0.5f);
+    }
 
-        const Offer straight = offerOfHeard<atEnd>(x, 0);
-        Offer slantBehind{}, slantAhead{};
-        if (hasDiagonals(norm)) slantBehind = offerOfHeard<atEnd>(x, -way), slantAhead = offerOfHeard<atEnd>(x, way);
-        if (atEnd) slantAhead.water.label &= columns != int32_t(way > 0 ? 0 : width - 1); // the first looks straight
+    // A bit for each of n pixels between the ends of the row. Those that fill no register are not tested.
+    uint64_t mayChange(ptrdiff_t x, ptrdiff_t n) const
+    {
+        uint64_t settled = 0;
+        for (int i = 0; i + 8 <= n; i += 8) settled |= uint64_t(bitsOf(areSettled(x + i))) << i;
+        return ~settled;
+    }
 
-        for (Water now = old;;) {
-            const Water behind{Along<way>::moved(now.label, before.label), Along<way>::moved(now.level, before.level),
-                               Along<way>::moved(now.distance, before.distance)};
-            Offer best{{behind.label, behind.level, behind.distance + axial}, filled<int32_t>(neighbourAt(-way, 0))};
-            if (hasDiagonals(norm)) best = better(better(better(best, slantBehind), straight), slantAhead);
-            else best = marches ? marched(best, straight) : better(best, straight);
-
-            const Ints looks = isFree & (best.water.label != 0), takes = looks & improves(best.water, old, floor);
-            const Ints follows = looks & ~takes & (choose(hasParentBehind, behind.label, parentsLabel) != old.label);
-            if (!any(takes | follows)) return 0;
-
-            Water next = chooseWater(takes, taken(best.water, floor), old);
-            if (any(follows)) {
-                const Water leader = chooseWater(hasParentBehind, behind, waterOfParents<atEnd>(parent, x));
-                next = chooseWater(follows, followed(leader, old, floor), next);
-            }
-            if (all((next.label == now.label) & (next.level == now.level) & (next.distance == now.distance))) {
-                keep<atEnd>(x, next, choose(takes, best.giver, code));
-                return bitsOf(takes | follows);
-            }
-            now = next;
+    Ints areSettled(ptrdiff_t x) const
+    {
+        const Ints parent = loadAs<int32_t>(parents + x), label = loadAs<int32_t>(labels + x);
+        Ints parentsLabel{};
+#pragma GCC unroll 8
+        for (int i = 0; i < (hasDiagonals(norm) ? 8 : 4); ++i) {
+            const uint16_t* const row = rowsTo[i] < 0 ? above : rowsTo[i] > 0 ? below : labels;
+            parentsLabel |= (parent == i) & loadAs<int32_t>(row + x + columnsTo[i]);
         }
+        const Ints takes = (label == 0) | arrivalAt<Ints>(x).yieldsTo(bestOffer<Ints>(x), Ints(load(floors + x)));
+        return (parent == int(itself)) | (~takes & (label == parentsLabel));
     }
 
-    // A pixel that lies on its floor, at a distance of 0 or 1, gains nothing from a lower level.
-    static Ints improves(const Water& offer, const Water& old, Ints floor)
+    bool examine(ptrdiff_t x, const Arrival<int32_t>& offer) const
     {
-        const Ints isLower = isHigher(old.level, offer.level) & ((old.level != floor) | (old.distance > 1));
-        const Ints isNearer = (old.level == offer.level) & (old.distance > offer.distance);
-        return (old.label == 0) | isLower | isNearer;
+        const int parent = parents[x];
+        if (parent == itself) return false;
+        const int32_t floor = valueAt<int32_t>(floors + x);
+        if ((labels[x] == 0) | arrivalAt<int32_t>(x).yieldsTo(offer, floor)) {
+            take(x, offer, floor);
+            return true;
+        }
+        if (labels[x] == labels[x + inMarker[parent]]) return false;
+
+        // Whatever the norm, a follower is 1 farther than its parent; or at 0, where their levels differed.
+        const Arrival<int32_t> followed = arrivalAt<int32_t>(x + inPlane[parent]);
+        take(x, {followed.level, followed.level == levels[x] ? followed.distance + 1 : 0, parent}, floor);
+        return true;
     }
 
-    static Water taken(const Water& offer, Ints floor)
+    void take(ptrdiff_t x, const Arrival<int32_t>& offer, int32_t floor) const
     {
-        const Ints climbs = isHigher(floor, offer.level);
-        return {offer.label, choose(climbs, floor, offer.level), ~climbs & smaller(offer.distance, LevelPlanes::farthest)};
+        const bool climbs = isHigher(floor, offer.level);
+        levels[x] = climbs ? floor : offer.level;
+        distances[x] = climbs ? 0 : std::min(offer.distance, farthest);
+        labels[x] = labels[x + inMarker[offer.giver]];
+        parents[x] = uint8_t(offer.giver);
     }
 
-    // Whatever the norm, a follower is 1 further than its parent; or at 0, where their levels differed.
-    static Water followed(const Water& parent, const Water& old, Ints floor)
-    {
-        return taken({parent.label, parent.level, (parent.level == old.level) & (parent.distance + 1)}, floor);
-    }
-
-    template<bool atEnd>
-    void keep(ptrdiff_t x, const Water& water, Ints parent) const
-    {
-        if (!atEnd) storePacked(own.labels + x, water.label);
-        else storeFirst(own.labels + x, packed<uint16_t>(water.label, Ints{}), std::min<ptrdiff_t>(width - x, block));
-        store(own.levels + x, water.level);
-        store(own.distances + x, water.distance);
-        storePacked(own.parents + x, parent);
-    }
-
-    const ptrdiff_t width;
-    const int side;
-    const float* const ground;
-    const Pixels above, own, below, heard;
+    const ptrdiff_t width, first, last;
+    const float* const floors;
+    int32_t *const levels, *const distances;
+    uint8_t* const parents;
+    uint16_t* const labels;
+    const uint16_t *const above, *const below; // where there is none, no parent lies there
+    const NeighbourOffsets inPlane, inMarker;
 };
 
-// Going down a row is swept to the right first, going up to the left. After the first pass each way, a row is swept
-// only if it or a row beside it has changed; sweeping more would give other labels.
+// Going down a row is swept to the right first, going up to the left.
+template<QoriNormCode norm, int side>
+bool sweepBothWays(const LevelPlanes& planes, const Image<const float>& relief, const Image<uint16_t>& marker,
+                   ptrdiff_t y)
+{
+    const bool changed = RowOfLevels<norm, -side, side>::sweep(planes, relief, marker, y);
+    return RowOfLevels<norm, side, side>::sweep(planes, relief, marker, y) || changed;
+}
+
+// After the first pass each way, a row is swept only if it or a row beside it has changed. Sweeping more would give
+// other labels.
 template<QoriNormCode norm>
 void sweepLevels(const LevelPlanes& planes, const Image<const float>& relief, const Image<uint16_t>& marker,
                  Workspace memory)
@@ -262,23 +223,19 @@ void sweepLevels(const LevelPlanes& planes, const Image<const float>& relief, co
     uint8_t* const due = memory.take<uint8_t>(1 + height + 1) + 1;
     std::fill_n(due - 1, 1 + height + 1, 0);
 
-    auto sweepRow = [&](ptrdiff_t y, int side) {
-        const RowOfLevels<norm> row(planes, relief, marker, y, side);
-        bool changed = false;
-        for (const bool toTheRight : {side <= 0, side > 0})
-            changed |= toTheRight ? row.template sweep<1>() : row.template sweep<-1>();
-        due[y] = changed;
-        due[y - 1] |= changed;
-        due[y + 1] |= changed;
-        return changed;
-    };
-    bool changed = false;
-    for (SweepPass pass{0}; changed || pass.number <= 2; ++pass.number) {
-        changed = false;
-        for (ptrdiff_t i = pass.side() < 0 ? 0 : 1; i < height; ++i) {
-            const ptrdiff_t y = pass.side() < 0 ? i : height - 1 - i;
-            if (pass.isFirst() || due[y]) changed |= sweepRow(y, i == 0 ? 0 : pass.side());
+    for (SweepPass pass{0};; ++pass.number) {
+        const bool down = pass.side() < 0;
+        const auto sweepRow = down ? sweepBothWays<norm, -1> : sweepBothWays<norm, 1>;
+        bool anyChanged = false;
+        for (ptrdiff_t y = down ? 0 : height - 2; y >= 0 && y < height; y -= pass.side()) {
+            if (!pass.isFirst() && !due[y]) continue;
+            const bool changed = sweepRow(planes, relief, marker, y);
+            due[y] = changed;
+            due[y - 1] |= changed;
+            due[y + 1] |= changed;
+            anyChanged |= changed;
         }
+        if (!anyChanged && !pass.isFirst()) return;
     }
 }
 

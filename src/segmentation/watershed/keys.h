@@ -1,12 +1,9 @@
 // What the sweeps over 8-bit reliefs share. The key of a pixel tells when the flood reaches it: the level in the upper
 // bits, the distance on that level below. Neighbours offer their key plus a step, but no less than the pixel's floor,
 // its own level at distance 0. A pixel takes what is lower, and the neighbour that offered it becomes its parent.
-// Passes go down and up by turns. They sweep each row to the right and back, hearing the row that they come from.
 #pragma once
 
-#include "segmentation/watershed/neighbours.h"
-
-#include <bit>
+#include "segmentation/watershed/passes.h"
 
 namespace qor::segmentation {
 
@@ -57,8 +54,8 @@ class Agenda
 {
 public:
     Agenda(Workspace& memory, ptrdiff_t units, ptrdiff_t height)
-        : height(height), words((units + 63) / 64), inLastWord(~uint64_t(0) >> (-units & 63)),
-          due(memory.take<uint64_t>(words * height)), changed(memory.take<uint64_t>(words))
+        : units(units), height(height), words((units + 63) / 64), due(memory.take<uint64_t>(words * height)),
+          changed(memory.take<uint64_t>(words))
     {
         std::fill_n(due, words * height, 0);
     }
@@ -67,7 +64,7 @@ public:
     // `row.examine<way>(unit)` does so for one. With `Row::hearsDiagonals` the units diagonal to a change are due as
     // well; with `Row::hasBlocks` a unit that changed going right is itself due going left.
     template<class Row>
-    bool sweep(ptrdiff_t y, bool all, const Row& row) const
+    [[gnu::flatten]] bool sweep(ptrdiff_t y, bool all, const Row row) const
     {
         const uint64_t everything = all ? ~uint64_t(0) : 0;
         uint64_t anyChange = 0;
@@ -95,47 +92,26 @@ private:
     uint64_t changesBefore(ptrdiff_t i) const { return i > 0 ? changed[i - 1] >> 63 : 0; }
     uint64_t changesBehind(ptrdiff_t i) const { return i + 1 < words ? changed[i + 1] << 63 : 0; }
 
-    // Examines the units of word i that are `left`, and the next one after each change. Returns those that changed.
     template<int way, class Row>
-    [[gnu::flatten]] uint64_t visit(ptrdiff_t i, uint64_t left, const Row& row) const
+    uint64_t visit(ptrdiff_t i, uint64_t first, const Row& row) const
     {
-        const uint64_t inRow = i + 1 < words ? ~uint64_t(0) : inLastWord;
-        uint64_t changes = 0;
-        for (left &= inRow; left;) {
-            const int place = way > 0 ? std::countr_zero(left) : 63 - std::countl_zero(left);
-            const uint64_t bit = uint64_t(1) << place;
-            left ^= bit;
-            if (!row.template examine<way>(64 * i + place)) continue;
-            changes |= bit;
-            left |= way > 0 ? bit << 1 & inRow : bit >> 1;
-        }
-        return changes;
+        return examineBits<way>(first, std::min<ptrdiff_t>(units - 64 * i, 64),
+                                [&](int place) { return row.template examine<way>(64 * i + place); });
     }
 
-    const ptrdiff_t height, words;
-    const uint64_t inLastWord;
+    const ptrdiff_t units, height, words;
     uint64_t* const due;
     uint64_t* const changed; // in the row at hand
-};
-
-struct SweepPass
-{
-    ptrdiff_t number;
-
-    // The row that is heard lies so many rows on.
-    int side() const { return number % 2 ? 1 : -1; }
-    // The first pass down and the first pass up look at everything.
-    bool isFirst() const { return number < 2; }
 };
 
 // Calls `sweepRow(y, pass)`, which tells whether the row changed, until a pass changes nothing.
 template<class SweepRow>
 void passUntilSettled(ptrdiff_t height, SweepRow sweepRow)
 {
-    bool changed = false;
-    for (SweepPass pass{0}; changed || pass.isFirst(); ++pass.number) {
-        changed = false;
+    for (SweepPass pass{0};; ++pass.number) {
+        bool changed = false;
         for (ptrdiff_t i = 1; i < height; ++i) changed |= sweepRow(pass.side() < 0 ? i : height - 1 - i, pass);
+        if (!changed && !pass.isFirst()) return;
     }
 }
 

@@ -15,23 +15,12 @@ struct KeyOffer
 
 inline constexpr int marchingStep = 64;
 
-// How far a front that has passed two neighbours, `gap` apart in time, goes from the earlier one to their common
-// neighbour: (gap + sqrt(2 step^2 - gap^2)) / 2, rounded.
-inline constexpr auto marchingSteps = [] {
-    std::array<uint8_t, marchingStep + 1> steps{};
-    for (int gap = 0, step = marchingStep / 2; gap <= marchingStep; ++gap) {
-        auto square = [](int v) { return v * v; };
-        while (square(2 * step + 1 - gap) <= 2 * square(marchingStep) - square(gap)) ++step;
-        steps[gap] = uint8_t(step);
-    }
-    return steps;
-}();
-
 // What two neighbours with these keys offer together. The giver is the lower one, on a tie the first.
 inline KeyOffer marchedFrom(KeyOffer first, KeyOffer second)
 {
     const int64_t gap = std::min<int64_t>(std::abs(first.key - second.key), marchingStep);
-    return {std::min(first.key, second.key) + marchingSteps[gap], second.key < first.key ? second.giver : first.giver};
+    return {std::min(first.key, second.key) + frontSteps<marchingStep>[gap],
+            second.key < first.key ? second.giver : first.giver};
 }
 
 // The offer of the pixel behind and of the one in the row that is heard.
@@ -119,7 +108,8 @@ void sweepMarching(const KeyPlanes& planes, const Image<Label>& marker, Workspac
         return agenda.sweep(y, all, RowOfPixels(planes, marker, y, offer));
     };
     sweepRow(0, 0, true); // the top row hears itself, which lowers nothing
-    passUntilSettled(planes.height, [&](ptrdiff_t y, SweepPass pass) { return sweepRow(y, pass.side(), pass.isFirst()); });
+    passUntilSettled(planes.height,
+                     [&](ptrdiff_t y, SweepPass pass) { return sweepRow(y, pass.side(), pass.isFirst()); });
 }
 
 } // namespace qor::segmentation

@@ -1,6 +1,6 @@
-// The watershed by queues. The water rises level by level; a pixel gets its label when a neighbour reaches it, and waits
-// for its own turn at its level, or at the water's if that is higher. Label and level of a pixel lie side by side, in a
-// plane with a frame of line: one fetch brings both, and no neighbour needs a test against the edges.
+// The watershed by queues. The water rises level by level; a pixel gets its label when a neighbour reaches it, and
+// waits for its own turn at its level, or at the water's if that is higher. Label and level of a pixel lie side by
+// side, in a plane with a frame of line: one fetch brings both, and no neighbour needs a test against the edges.
 #pragma once
 
 #include "frame/marks.h"

@@ -37,10 +37,10 @@ void floodBySweeps(const Image<const uint8_t>& relief, const Image<Label>& marke
     if (norm != qoriNormFastMarching) handOutLabels(planes, marker);
 
     const WatershedLines<Label, KeyPlanes> lines{marker, planes};
-    if (flag & qoriSegmentLines4) {
+    if (flag & qoriSegmentLines4 || (flag & qoriSegmentLines8 && marker.width == 1)) {
         lines.drawBySides(0, marker.height);
     } else if (flag & qoriSegmentLines8) {
-        lines.drawBySidesAndCorners(0, marker.height, marker.width == 1);
+        lines.drawBySidesAndCorners(0, marker.height, false);
         lines.closeLastColumn();
     }
 }
@@ -75,11 +75,11 @@ QorResult watershedBufferSize(QoriRegionSize roi, int32_t* size)
     return answerBufferSize(roi, size, std::max(forNarrow, forWide));
 }
 
-// Of the 66 bytes, the planes and the rows that are due take 57.
+// The planes take 9 bytes a pixel, and the rows that are due h + 2.
 QorResult floatWatershedBufferSize(QoriRegionSize roi, int32_t* size)
 {
     const Bytes height = roi.height;
-    return answerBufferSize(roi, size, 9 * height * roundedUp(roi.width, LevelPlanes::padding) + height + 66);
+    return answerBufferSize(roi, size, 9 * height * roundedUp(roi.width, 4) + height + 66);
 }
 
 template<class Level, class Label>
