@@ -545,7 +545,7 @@ template<class Label>
 void compareBoundaries(QorResult run(Label*, int32_t, QoriRegionSize, Label, QoriNormCode), int unit)
 {
     Random random(3);
-    for (int width = 1; width <= 100; ++width)
+    for (int width = 1; width <= 200; ++width)
         for (const int norm : {0, 1}) {
             const Labels labels = randomSegments(random, width, random.value(1, 9), unit);
             const auto marker = testImageOf<Label>(labels);

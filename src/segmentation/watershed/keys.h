@@ -16,7 +16,7 @@ struct KeyPlanes
 
     const ptrdiff_t width, height, pitch;
     uint32_t* const keys;
-    uint16_t* const floors; // their upper halves
+    uint16_t* const floors; // the upper 16 bits: the others are 0
     uint8_t* const parents;
 
     template<class Label>
@@ -49,7 +49,7 @@ private:
 };
 
 // What is due for a look, as a bit for each unit of each row. A unit is a pixel, or a block of them. It is due when
-// the one above or below it has changed, and when the one that the sweep has just left has.
+// the one above or below it has changed since its row was swept, or the one behind it while its row is swept.
 class Agenda
 {
 public:
