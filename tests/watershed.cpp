@@ -482,6 +482,34 @@ TEST(Watershed, GivesWorkedExamples)
     EXPECT_TRUE(holds(Reals::of({{0, infinite, 0, largest, 0}}, {{1, 0, 0, 0, 2}}, 1, bySweeps), {{1, 1, 2, 2, 2}}));
 }
 
+// Random images show these once in thousands.
+TEST(Watershed, KeepsTheRarestRules)
+{
+    auto expectTwin = []<class Kind>(Kind, const Grid<typename Kind::Level>& relief, int norm,
+                                     std::vector<Place> places) {
+        Labels seeds(relief.width, relief.height);
+        for (size_t i = 0; i < places.size(); ++i) seeds[places[i]] = 1 + i;
+        EXPECT_TRUE(holds(Kind::of(relief, seeds, norm, bySweeps), flooded(relief, seeds, norm, bySweeps, Kind::line)));
+    };
+
+    // The last column prefers the west in the later passes up, too.
+    const Grid<uint8_t> tall{{1, 0, 2, 0}, {1, 2, 0, 1}, {2, 2, 2, 1}, {0, 0, 2, 1}, {1, 0, 2, 0},
+                             {0, 2, 0, 0}, {2, 1, 0, 2}, {1, 0, 2, 1}, {2, 0, 0, 2}};
+    expectTwin(Bytes{}, tall, 0, {{0, 5}, {2, 3}, {1, 2}, {0, 1}});
+
+    // A row of floats that is not due stays as it is, though a sweep would change it.
+    const Grid<float> reals{
+        {1, 0, 1, 1, 1, 1}, {1, 1, 0, 1, 0, 1}, {1, 1, 1, 1, 0, 1}, {0, 1, 0, 1, 0, 1}, {0, 1, 1, 0, 0, 0}};
+    expectTwin(Reals{}, reals, 3, {{5, 4}, {3, 0}, {4, 3}, {1, 3}});
+
+    // A valley of diagonal steps, which a higher seed floods first, crosses into the next word of due blocks at 512.
+    for (const int rival : {508, 516}) {
+        Grid<uint8_t> zigzag(541, 2, 9);
+        for (int x = 0; x < zigzag.width; ++x) zigzag[{x, x % 2}] = x == rival ? 5 : 0;
+        expectTwin(Bytes{}, zigzag, 0, {{rival < 512 ? 540 : 480, 0}, {rival, 0}});
+    }
+}
+
 TEST(Watershed, LongWaysDoNotWrap)
 {
     auto expectSplit = [](auto kind, int width, int firstOfSecond) {
