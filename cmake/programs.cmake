@@ -1,4 +1,4 @@
-# A program for each file: test_NAME, bench_NAME and the example. A broken family breaks its own programs only.
+# A program for each file: test_NAME and bench_NAME. A broken family breaks its own programs only.
 find_package(GTest REQUIRED)
 find_package(benchmark REQUIRED)
 enable_testing()
@@ -17,8 +17,7 @@ endforeach()
 if(NOT QOR_FAMILIES)
     add_test(NAME exports COMMAND sh ${PROJECT_SOURCE_DIR}/tests/package/exports.sh
         $<TARGET_FILE:qorcvz6> ${PROJECT_SOURCE_DIR}/include)
-    add_executable(picture examples/picture.cpp examples/bmp.cpp)
-    target_link_libraries(picture PRIVATE qorcvz6)
+    include(cmake/examples.cmake)
 endif()
 if(CMAKE_BUILD_TYPE STREQUAL Release)
     add_test(NAME package COMMAND sh ${PROJECT_SOURCE_DIR}/tests/package/check.sh ${PROJECT_BINARY_DIR})
