@@ -20,6 +20,7 @@ if(NOT QOR_FAMILIES)
     include(cmake/examples.cmake)
 endif()
 if(CMAKE_BUILD_TYPE STREQUAL Release)
+    add_test(NAME imports COMMAND sh ${PROJECT_SOURCE_DIR}/tests/package/imports.sh $<TARGET_FILE:qorcvz6>)
     add_test(NAME package COMMAND sh ${PROJECT_SOURCE_DIR}/tests/package/check.sh ${PROJECT_BINARY_DIR})
 endif()
 

@@ -567,7 +567,7 @@ TEST(Stats, SquaresOfAnyRegionAreSummedExactly)
         squares.add(qor::filled<uint16_t>(65535));
         if (i % ExactSum::stepsHeld == 0) squares.widen();
     }
-    EXPECT_EQ(double(squares.total()), 65536.0 * 65540 * 65535 * 65535);
+    EXPECT_EQ(toDouble(squares.total()), 65536.0 * 65540 * 65535 * 65535);
 }
 
 // Upper halves of registers that stay in use slow a caller's SSE code.

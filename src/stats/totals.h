@@ -13,6 +13,9 @@ namespace qor::stats {
 // Holds the sum of the squares of any region.
 __extension__ typedef unsigned __int128 Exact;
 
+// A plain conversion would need the compiler's runtime library.
+inline double toDouble(Exact sum) { return double(uint64_t(sum >> 64)) * 0x1p64 + double(uint64_t(sum)); }
+
 // Sums of 32 bits, which hold so many steps, and their total.
 class ExactSum
 {
@@ -269,7 +272,7 @@ struct Term
     double total(const Joining& order)
     {
         if constexpr (requires { sum.total(order); }) return sum.total(order);
-        else return double(sum.total());
+        else return toDouble(sum.total());
     }
 };
 template<class Total, class Value>
