@@ -118,7 +118,9 @@ TEST(Sizes, Large)
     EXPECT_EQ(size(qoriMorphGetBufferSize_L, {64, 32}, {3, 3}, qorPixel1u, 1), 6944);
 
     EXPECT_EQ(size(qoriErodeGetSpecSize_L, {limit + 1, 0}, {3, 3}), -232);
-    EXPECT_EQ(size(qoriErodeGetSpecSize_L, {1, 1}, {INT64_MAX, INT64_MAX}), -232);
+    EXPECT_EQ(size(qoriErodeGetSpecSize_L, {1, 1}, {INT64_MAX, INT64_MAX}), -6);
+    EXPECT_EQ(size(qoriErodeGetSpecSize_L, {1, 1}, {3, (int64_t(1) << 32) + 3}), -232);
+    EXPECT_EQ(size(qoriErodeGetBufferSize_L, {1, 1}, {3, limit + 1}, qorPixel8u, 1), -6);
     EXPECT_EQ(size(qoriErodeGetBufferSize_L, {1, 1}, {0, 3}, qorPixel32s, 2), -6);
     EXPECT_EQ(size(qoriErodeGetBufferSize_L, {1, 1}, {3, 3}, qorPixel32s, 2), -59);
     EXPECT_EQ(size(qoriErodeGetBufferSize_L, {1, 1}, {limit, 2}, qorPixel8u, 2), -47);

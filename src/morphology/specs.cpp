@@ -130,6 +130,8 @@ QorResult checkFlatQuery(QoriRegionSizeL roi, QoriRegionSizeL mask, QorPixelType
     if (isTooLarge(roi)) return qorResultSizeOver32Bit;
     if (isEmpty(roi) || isEmpty(mask)) return qorResultBadSize;
     if (const QorResult fault = checkPixels(type, channels)) return fault;
+    // A side of the mask is refused as empty, too, if it is so when cut to 32 bits.
+    if (isEmpty(QoriRegionSize{int32_t(mask.width), int32_t(mask.height)})) return qorResultBadSize;
     return hasTooManyCells(mask) ? qorResultSizeOver32Bit : qorResultOk;
 }
 
