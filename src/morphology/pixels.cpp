@@ -75,7 +75,7 @@ QorResult checkLimits(const Call& call, Stage stage)
     return qorResultOk;
 }
 
-QorResult check(const Call& call, Stage stage)
+QorResult check(const Call& call, Stage stage, const StructuringElement& element)
 {
     if (call.form.channels > 1 && call.lacksValue()) return qorResultNullPointer;
     if (isEmpty(call.roi)) return qorResultBadSize;
@@ -85,7 +85,9 @@ QorResult check(const Call& call, Stage stage)
         return qorResultBorderUnsupported;
     if (call.src.first == call.dst.first) return qorResultInPlaceUnsupported;
     if (const QorResult fault = call.isClassic ? qorResultOk : checkLimits(call, stage)) return fault;
-    return call.lacksValue() ? qorResultNullPointer : qorResultOk;
+    if (call.lacksValue()) return qorResultNullPointer;
+    const int32_t longerOddSide = std::max(element.width, element.height) | 1;
+    return !call.isClassic && longerOddSide == INT32_MAX ? qorResultSizeOver32Bit : qorResultOk;
 }
 
 template<bool clamped, class T>
@@ -104,7 +106,7 @@ template<bool clamped, class T>
 template<class T>
 QorResult runOnPixels(const Call& call, Stage stage, const StructuringElement& element)
 {
-    if (const QorResult fault = check(call, stage)) return fault;
+    if (const QorResult fault = check(call, stage, element)) return fault;
     if (stage == Stage::dilation) filter<Maximum<T>>(call, borderWordOf(call, stage), element);
     else filter<Minimum<T>>(call, borderWordOf(call, stage), element);
     return qorResultOk;
