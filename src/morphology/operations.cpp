@@ -17,10 +17,10 @@ Plane moved(const Plane& plane, const Form& form, ptrdiff_t right, ptrdiff_t dow
     return {(uint8_t*)(uintptr_t(plane.first) + uintptr_t(plane.step) * down + (bits >> 3)), plane.step, bits & 7};
 }
 
-// Takes an image of the call's size from its buffer, and leaves it the rest.
-Plane takeImage(Call& call)
+// Takes an image of the call's size from its buffer, and leaves it the rest. The limit on steps holds for this one too.
+Plane takeImage(Call& call, int stepMultiple = 32)
 {
-    const auto step = ptrdiff_t(roundedUp(call.form.rowBytes(call.roi.width), 32));
+    const auto step = ptrdiff_t(roundedUp(call.form.rowBytes(call.roi.width), stepMultiple));
     const Plane image{Workspace(call.buffer).take<uint8_t>(0, 64), step};
     call.buffer = moved(image, call.form, 0, call.roi.height).first;
     return image;
@@ -71,7 +71,9 @@ QorResult runTwoStages(const Call& call, Stage stage)
     first.src = moved(call.src, form, -left, -top);
     first.roi.width += left + growth(qoriEdgeMemRight, spec.given->width);
     first.roi.height += top + growth(qoriEdgeMemBottom, spec.given->height);
-    first.dst = takeImage(first);
+    // With sides in memory, every row that is itself within the limit on steps is served.
+    const bool namesSides = call.border != call.edge(), isLongRow = form.rowBytes(first.roi.width) > INT32_MAX - 32;
+    first.dst = takeImage(first, namesSides && isLongRow ? 1 : 32);
     if (!call.isClassic) first.border = edge | (withStageOneSides(call.border) & qoriEdgeMemAll);
     if (const QorResult fault = form.run(first, stage, *spec.given)) return fault;
 
