@@ -323,6 +323,15 @@ TEST(Rectangle, FollowsTheDefinition)
     checkRectangles<morphology::Maximum<float>>(qorPixel32f, dilation);
 }
 
+TEST(Rectangle, OneCellCopiesAnInfinity)
+{
+    const float src = -std::numeric_limits<float>::infinity();
+    float dst = 0;
+    morphology::bestInRectangle<morphology::Maximum<float>, float>({&src, 4, 1, 1}, {&dst, 4, 1, 1}, {1, 1},
+                                                                   WorkBuffer(192).data());
+    EXPECT_EQ(dst, src);
+}
+
 TEST(Rectangle, BufferSize)
 {
     auto size = [](QoriRegionSize roi, QoriRegionSize mask, QorPixelType type, int channels) {

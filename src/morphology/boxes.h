@@ -58,11 +58,12 @@ private:
     ptrdiff_t inBlock = 0;
 };
 
-// Floats are held to the neutral value, except under sides of 3 and 5.
+// Floats are held to the neutral value, except under a single cell, which copies, and under sides of 3 and 5.
 constexpr Neutral neutralUnder(const QoriRegion& box)
 {
     auto isShort = [](int32_t side) { return side == 3 || side == 5; };
-    return isShort(box.width) && isShort(box.height) ? Neutral::nowhere : Neutral::last;
+    const bool copies = box.width == 1 && box.height == 1;
+    return copies || (isShort(box.width) && isShort(box.height)) ? Neutral::nowhere : Neutral::last;
 }
 
 // Calls write(y, line) for each row of results. The box lies relative to the output pixel. Takes one padded row more
