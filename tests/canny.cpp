@@ -4,6 +4,7 @@
 #include "support/faults.h"
 #include "support/memory.h"
 #include "support/pixels.h"
+#include "support/traps.h"
 
 #include <functional>
 
@@ -154,9 +155,11 @@ TEST(Canny, TakesThresholdsAsNumbers)
     for (const Case& c : {Case{Form::classic, 65534.5f, 65534.9f, 255},
                           {Form::classic, 0, 65535, 0},
                           {Form::classic, 0, 65536, 0},
+                          {Form::classic, 0, 1e10f, 0},
                           {Form::longL2, 0, 46339, 255},
                           {Form::longL2, 0, 46341, 0},
                           {Form::longL2, 0, INFINITY, 0}}) {
+        const Traps traps;
         detect(c.form, lowest, lowest, dst, c.low, c.high);
         EXPECT_EQ(dst.at(0, 0), c.result) << c.high;
     }

@@ -4,7 +4,6 @@
 
 #include "features/hysteresis.h"
 #include "filters/derivative/rows.h"
-#include "frame/arithmetic.h"
 #include "frame/shuffles.h"
 
 namespace qor::features {
@@ -18,7 +17,13 @@ struct WholeMagnitude
 {
     using Derivative = D;
     using Value = V;
-    static Value limit(float threshold) { return saturated<Value>(double(threshold)); }
+
+    // In a register: a single float the compiler may convert before it is cut, which raises an exception.
+    static Value limit(float threshold)
+    {
+        constexpr float highest = sizeof(Value) == 2 ? UINT16_MAX : 0x1.FFFFFEp30f; // no magnitude exceeds it
+        return Value(truncated(smaller(filled(threshold), highest))[0]);
+    }
 };
 
 // Floats that are not negative compare like their bits.
