@@ -69,7 +69,8 @@ auto meansOf(const TestImage<Pixel>& src, const Kernel& kernel, QoriBorderWord b
 float response(Means m, int window, float k, float scale)
 {
     const float trace = m.xx + m.yy, determinant = std::fma(m.yy, m.xx, -(m.xy * m.xy));
-    return float(std::pow(window, 4) * scale) * std::fma(-(k * trace), trace, determinant);
+    const volatile float weighted = k * trace; // rounded before it is negated
+    return float(std::pow(window, 4) * scale) * std::fma(-weighted, trace, determinant);
 }
 
 bool isLine(Means m, float threshold)
@@ -194,6 +195,13 @@ TEST(Harris, FollowsItsDefinition)
             }
     checkHarris<uint8_t>(kernels[1], 30, qoriEdgeMemAll, {6, 1}); // no other case leaves less of the buffer unused
     checkHarris<float>(sobel3, 131, 0x53, {1100, 2});             // strips grow with the window
+}
+
+TEST(Harris, RoundsInTheCallersMode)
+{
+    _MM_SET_ROUNDING_MODE(_MM_ROUND_UP);
+    checkHarris<float>(sobel3, 4, qoriEdgeReplicate, {40, 3});
+    _MM_SET_ROUNDING_MODE(_MM_ROUND_NEAREST);
 }
 
 TEST(Harris, ReadsOneRowWithAStepOfZero)

@@ -24,7 +24,7 @@ void writeResponses(const Gradient<Pixel>& gradient, const Window& window, const
     sweep(gradient, window, buffer, [&](ptrdiff_t y, ptrdiff_t x, ptrdiff_t n, const auto& tensor) {
         output.compute(dst.row(y) + x, 0, n, [=](auto at) {
             const auto t = tensor(at);
-            return factor * fma(-(k * t.trace()), t.trace(), t.determinant());
+            return factor * fma(k * t.trace(), -t.trace(), t.determinant());
         });
     });
 }
