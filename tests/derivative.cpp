@@ -130,9 +130,12 @@ TEST(Derivative, WorksInPlace)
 TEST(Derivative, ReportsTheSizesOfWorkBuffers)
 {
     EXPECT_EQ(derivativeBufferSize<uint8_t>(17, 5), 32);
+    EXPECT_EQ(derivativeBufferSize<int16_t>(100, 3), 1376);
     EXPECT_EQ(derivativeBufferSize<float>(17, 3), 416);
     EXPECT_EQ(derivativeBufferSize<float>(17, 5), 672);
     EXPECT_EQ(gradientBufferSize<uint8_t>(640, 480, 3), 4486);
+    EXPECT_EQ(gradientBufferSize<uint8_t>(640, 480, 3, 3), 8338);
+    EXPECT_EQ(gradientBufferSize<int16_t>(640, 480, 3), 8972);
     EXPECT_EQ(gradientBufferSize<uint8_t>(3, 100, 3), 522);
     EXPECT_EQ(gradientBufferSize<float>(640, 480, 5), 20576);
     EXPECT_EQ(gradientBufferSize<float>(7, 7, 5), 540);
@@ -151,6 +154,39 @@ TEST(Gradient, HasLengthAndDirection)
     EXPECT_EQ(magnitudeL2(0.2f, 0.1f), 0x1.C9F25Cp-3f); // rounded once less than plain products
     EXPECT_FLOAT_EQ(angle(-1020, 0), float(M_PI));
     EXPECT_FLOAT_EQ(angle(0, 1020), float(M_PI_2));
+}
+
+template<int K, class Pixel, class X, class Y>
+static void checkGradient(const X& acrossColumns, const Y& acrossRows, QoriBorderWord border)
+{
+    using T = Derived<Pixel>;
+    const int width = 530, height = 4;
+    const TestImage<Pixel> src(width, height, 1, {.around = inMemory(border, K / 2)});
+    const TestImage<T> dx(width, height), dy(width, height), gx(width, height), gy(width, height),
+        length(width, height);
+    const TestImage<float> direction(width, height);
+    Random(6).fill(src, 0, 255);
+    derive<K>(acrossColumns, src, dx, border, Pixel(9));
+    derive<K>(acrossRows, src, dy, border, Pixel(9));
+
+    auto of = [](const auto& image) { return imageOf(image.data(), image.step(), image.size()); };
+    auto run = [&](const GradientImages<T>& wanted, QoriNormFlag norm) {
+        const Image<const Pixel> from{src.data(), src.step(), width, height};
+        gradient<K>(acrossColumns, acrossRows, from, wanted, norm, Border(border), Pixel(9));
+    };
+    run({of(gx), of(gy), of(length), {}}, qoriNormFlagL1);
+    EXPECT_TRUE(samePixels(gx, dx));
+    EXPECT_TRUE(samePixels(gy, dy));
+    EXPECT_TRUE(samePixels(length, [&](int x, int y, int) { return magnitudeL1(dx.at(x, y), dy.at(x, y)); }));
+    run({{}, {}, of(length), of(direction)}, qoriNormFlagL2);
+    EXPECT_TRUE(samePixels(length, [&](int x, int y, int) { return magnitudeL2(dx.at(x, y), dy.at(x, y)); }));
+    EXPECT_TRUE(samePixels(direction, [&](int x, int y, int) { return angle(dx.at(x, y), dy.at(x, y)); }));
+}
+
+TEST(Gradient, FillsTheImagesThatAreWanted)
+{
+    checkGradient<5, uint8_t>(sobelX, sobelY, 0x53);
+    checkGradient<3, float>(scharrX, scharrY, 0x96);
 }
 
 template<class T>

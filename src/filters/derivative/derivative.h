@@ -1,6 +1,7 @@
 // Derivatives of whole images: of 8-bit pixels as 16-bit signed numbers, and of floats.
 //
 //     derive<3>(sobelX, source, result, border, value);      // 3x3 pixels; 5 for 5x5
+//     gradient<3>(scharrX, scharrY, source, results, norm, border, value);
 //     magnitudeL2(gx, gy), angle(gx, gy)                     // of the gradient at one pixel
 #pragma once
 
@@ -40,18 +41,18 @@ void deriveInPlace(const Derivative& derivative, const Image<float>& image, cons
 template<class Pixel>
 constexpr Bytes derivativeBufferSize(ptrdiff_t width, int K)
 {
-    return std::is_floating_point_v<Pixel> ? roundedUp(width, 16) * K * sizeof(float) + 32 : 32;
+    return sizeof(Pixel) == 1 ? 32 : roundedUp(width, 16) * K * sizeof(float) + 32;
 }
 
 // The same for both derivatives of an image together: a copy with its border, of a small image as a whole and of others
 // a band, and a row of each derivative.
 template<class Pixel>
-constexpr Bytes gradientBufferSize(ptrdiff_t width, ptrdiff_t height, int K)
+constexpr Bytes gradientBufferSize(ptrdiff_t width, ptrdiff_t height, int K, int channels = 1)
 {
     const ptrdiff_t shorter = std::min(width, height), longer = std::max(width, height);
-    const int few = K == 3 ? 4 : 8, band = K == 3 ? 3 : 6, resultBytes = std::is_floating_point_v<Pixel> ? 4 : 2;
+    const int few = K == 3 ? 4 : 8, band = K == 3 ? 3 : 6, resultBytes = sizeof(Pixel) == 1 ? 2 : 4;
     const ptrdiff_t rows = shorter < few ? shorter + K - 1 : band;
-    return Bytes(longer + K - 1) * rows * sizeof(Pixel) + Bytes(2) * width * resultBytes;
+    return Bytes(longer + K - 1) * rows * channels * sizeof(Pixel) + Bytes(2) * width * resultBytes;
 }
 
 // The length of a gradient, in the type of its two parts.
@@ -69,5 +70,40 @@ inline int16_t magnitudeL2(int16_t gx, int16_t gy)
 
 // Its direction, from -pi to pi.
 inline float angle(float gx, float gy) { return std::atan2(gy, gx); }
+
+// Those whose first pixel is null are not wanted.
+template<class T>
+struct GradientImages
+{
+    Image<T> gx, gy, magnitude;
+    Image<float> angle;
+};
+
+// Two derivatives of an image in one pass, with the length and the direction of their vector.
+template<int K, class X, class Y, class Pixel>
+void gradient(const X& acrossColumns, const Y& acrossRows, const Image<const Pixel>& src,
+              const GradientImages<Derived<Pixel>>& dst, QoriNormFlag norm, const Border& border, Pixel value)
+{
+    using T = Derived<Pixel>;
+    constexpr ptrdiff_t widest = 512;
+    uint8_t memory[size_t(derivedRowsBytes<Pixel>(widest, K, 2))];
+    for (ptrdiff_t from = 0; from < src.width; from += widest) {
+        const ptrdiff_t n = std::min(widest, src.width - from);
+        auto write = [&](ptrdiff_t y, const auto& rowX, const auto& rowY) {
+            T gx[widest], gy[widest];
+            rowX.copyTo(gx, n);
+            rowY.copyTo(gy, n);
+            auto fill = [&](const auto& image, auto formula) {
+                if (image.first) std::transform(gx, gx + n, gy, image.row(y) + from, formula);
+            };
+            fill(dst.gx, [](T a, T) { return a; });
+            fill(dst.gy, [](T, T b) { return b; });
+            fill(dst.magnitude,
+                 [=](T a, T b) { return norm == qoriNormFlagL1 ? magnitudeL1(a, b) : magnitudeL2(a, b); });
+            fill(dst.angle, angle);
+        };
+        deriveRows<K>(Strip<Pixel>{src, border, value, from, from + n}, memory, write, acrossColumns, acrossRows);
+    }
+}
 
 } // namespace qor::filters::derivative
