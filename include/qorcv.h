@@ -21,8 +21,8 @@
 
    MEMORY is never allocated by the library. What a function needs besides its images comes in three steps:
      1. A size query (...GetSize, ...GetBufferSize) tells the bytes of a spec or state, and of a work buffer.
-     2. You allocate them, at any address: malloc will do. An initialiser (...Init) builds the spec or state there.
-        It must then stay where it is, neither moved nor copied. To be rid of it, free the memory.
+     2. You allocate them, at any address (but for a pyramid's descriptor): malloc will do. An initialiser (...Init)
+        builds the spec or state there. It must stay where it is, neither moved nor copied, until you free the memory.
      3. The function runs as often as you like. A work buffer keeps nothing from one call to the next.
 
    THREADS may call any functions at once. They may share sources and specs, but no destination, no work buffer and no
@@ -33,8 +33,8 @@
    read: qoriEdgeReplicate | qoriEdgeMemTop. Only qoriEdgeMemAll needs no type beside it. Other words give
    qorResultBorderUnsupported. The border value counts for qoriEdgeConstant alone.
 
-   STATUSES: 0 is success. Above 0 is a warning, and the results are there. Below 0 is an error, and as a rule nothing
-   was written. Every function may give
+   STATUSES: 0 is success. Above 0 is a warning, and the results are there; only the size after qorResultSizeOverflow
+   is of no use. Below 0 is an error, and as a rule nothing was written. Every function may give
      qorResultNullPointer      a pointer that it needs is null
      qorResultBadSize          a width, height, length or count is below 1
      qorResultStepTooSmall     a step is shorter than its row

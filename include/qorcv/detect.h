@@ -31,7 +31,8 @@ extern "C" {
 
    Where the mask is not 0 now, an object has its top left corner. For larger objects, shrink the picture and repeat.
    With tilted classifiers, call qoriTiltHaarFeatures after the initialiser, make a tilted table of each picture as
-   well, and apply the stages with qoriApplyMixedHaarClassifier. */
+   well, and apply the stages with qoriApplyMixedHaarClassifier. A tilted rectangle can leave the window on any side,
+   and nothing checks that: keep its corners inside, or shrink roi and move all pointers inwards. */
 
 /* Upright tables, of (width + 1) x (height + 1) elements. I(x, y) is val plus the sum of the pixels left of column x
    and above row y; in sqr it is valSqr plus the sum of their squares. The added values cancel in the sum over a
@@ -111,8 +112,8 @@ QorResult qoriHaarClassifierGetSize(QorPixelType dataType, QoriRegionSize roi, c
    arrays have an entry for each classifier. All are copied. A rectangle is given relative to the candidate, with x and
    y from 0, sides from 1, and x + width and y + width + height below 2^31 (else qorResultBadArgument).
 
-   The Tilted initialisers make all rectangles tilted ones, with (x, y) as the top corner and a height of at most
-   x + 1. */
+   The Tilted initialisers make all rectangles tilted ones, with (x, y) as the top corner and a height of at most x + 1.
+   Apply such a stage with qoriApplyHaarClassifier and the tilted table as src. */
 QorResult qoriHaarClassifierInit_32f(QoriHaarStageState* state, const QoriRegion* rectangles, const float* weights,
                                      const float* thresholds, const float* val1, const float* val2,
                                      const int32_t* counts, int32_t length);
@@ -128,18 +129,21 @@ QorResult qoriTiltedHaarClassifierInit_32s(QoriHaarStageState* state, const Qori
 
 /* Tilts the classifiers whose byte in `chosen` is not 0. With a flag other than 0 their rectangles turn clockwise about
    the top left corner, with 0 anticlockwise about the bottom left one; corners may then lie left of the candidate or
-   above it. A stage that has tilted classifiers already gives qorResultBadArgument. */
+   above it. So {x, y, w, h} becomes the tilted rectangle with the top corner (x, y) and the sides w and h; or, with 0,
+   the one with (x + w - h, y - w), h and w. It holds twice as many pixels, and its weight stays. A stage that has
+   tilted classifiers already gives qorResultBadArgument. */
 QorResult qoriTiltHaarFeatures_32f(const uint8_t* chosen, int32_t flag, QoriHaarStageState* state);
 QorResult qoriTiltHaarFeatures_32s(const uint8_t* chosen, int32_t flag, QoriHaarStageState* state);
 
-/* How far the corners of a stage's rectangles reach to the right of a candidate and below it. */
+/* How far the corners of a stage's rectangles reach to the right of a candidate and below it. What they reach to the
+   left and upwards is not told. */
 QorResult qoriGetHaarClassifierSize_32f(const QoriHaarStageState* state, QoriRegionSize* size);
 QorResult qoriGetHaarClassifierSize_32s(const QoriHaarStageState* state, QoriRegionSize* size);
 
 /* Applies a stage to the candidates, the pixels whose byte in the mask is not 0. A classifier's feature is the weighted
    sum of its rectangles' sums, read from the table src. It gives val1 if the feature is below its threshold times the
-   pixel's norm, else val2. Where these values add up to less than stageThreshold, the mask's byte becomes 0; the other
-   bytes stay. *positive receives the number of candidates left.
+   pixel's norm, else val2; neither side is divided by the window's area. Where these values add up to less than
+   stageThreshold, the mask's byte becomes 0; the other bytes stay. *positive receives the number of candidates left.
 
    The table must hold the corners of all pixels of the region, candidates or not. The state is only read: threads may
    share it. One that is all zeros gives qorResultNullPointer.

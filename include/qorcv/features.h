@@ -108,7 +108,7 @@ QorResult qoriHoughProbLine_8u32f_C1R(const uint8_t* src, int32_t srcStep, QoriR
 /* The structure tensor of a pixel holds the means of dx * dx, dx * dy and dy * dy over `window` x `window` pixels
    around it. Both its eigenvalues are large at a corner, one along an edge, none in a flat area. To find corners, map
    qoriMinEigenVal or qoriHarrisCorner and give the map to qoriFindPeaks3x3, with a threshold of about a hundredth of
-   its largest value. */
+   its largest value. Set the negative values of Harris's map to 0 first: they are edges, and would be peaks too. */
 
 /* Harris's response, scale * (determinant - k * trace^2), for the sums of the window rather than its means, and for
    derivatives that are not scaled. It is positive at corners and negative along edges. Start from qoriDerivSobel,

@@ -198,7 +198,6 @@ QorResult qoriErode_32f_C4R_L(const float* src, int64_t srcStep, float* dst, int
        state = malloc(stateSize);
        buffer = malloc(bufferSize);
        qoriMorphAdvInit_8u_C1R(roi, mask, maskSize, state, buffer);
-       qoriMorphSetMode(1, state);      (only for another mode than 0)
        qoriMorphOpenBorder_8u_C1R(src, srcStep, dst, dstStep, roi, qoriEdgeReplicate, 0, state, buffer);
 
    Opening and closing may work in place, the others answer qorResultInPlaceUnsupported. Sides in memory serve the first
@@ -374,7 +373,6 @@ QorResult qoriMorphGradientBorder_32f_C4R(const float* src, int32_t srcStep, flo
        qoriMorphGetSpecSize_L(roi, maskSize, qorPixel8u, 1, &specSize);
        qoriMorphGetBufferSize_L(roi, maskSize, qorPixel8u, 1, &bufferSize);
        qoriMorphInit_L(roi, mask, maskSize, qorPixel8u, 1, spec);
-       qoriMorphSetMode_L(4, spec);      (only for another mode than 0)
        qoriMorphTophat_8u_C1R_L(src, srcStep, dst, dstStep, roi, qoriEdgeReplicate, NULL, spec, buffer);
 
    Here sides in memory serve both stages, so a tile gives what the whole image would: up to 2 * (m / 2) pixels are read
@@ -521,8 +519,9 @@ QorResult qoriMorphGradient_32f_C4R_L(const float* src, int64_t srcStep, float* 
    changes. The mask still has a byte a cell; a border value other than 0 is a set pixel; there is no mirrored border.
    The classic functions have the queries and initialisers below, the _L ones those above with qorPixel1u and 1 channel.
 
-   A step holds at least (width + 7) / 8 bytes; for the _L opening, closing and hats, width bytes. Only these four
-   honour the sides qoriEdgeStage1Mem.... The hats accept equal pointers with bit offsets at least the width apart. */
+   A step holds at least (width + 7) / 8 bytes, but the _L opening, closing and hats refuse tightly packed rows: their
+   steps hold at least `width` BYTES, though a row uses an eighth of that. Only these four honour the sides
+   qoriEdgeStage1Mem.... The hats accept equal pointers with bit offsets at least the width apart. */
 QorResult qoriMorphologyBorderGetSize_1u_C1R(QoriRegionSize roi, QoriRegionSize maskSize, int32_t* specSize,
                                              int32_t* bufferSize);
 QorResult qoriMorphologyBorderInit_1u_C1R(QoriRegionSize roi, const uint8_t* mask, QoriRegionSize maskSize,

@@ -113,6 +113,7 @@ QorResult qoriCreateMapCameraUndistort_32f_C1R(float* xMap, int32_t xMapStep, fl
    window of winSize x winSize samples in the second image until it matches the one around the point in the first. The
    point needs texture in both directions, like a corner. With the pyramids of pyramid.h, and `size` that of the images:
 
+       const int16_t kernel[] = {1, 4, 6, 4, 1};
        qoriPyramidGetSize(&blockSize, &bufferSize, 3, size, 2);
        qoriPyramidLayerDownGetSize_8u_C1R(size, 5, &layerSize, &layerBufferSize, 2);
        qoriOpticalFlowPyrLKGetSize(21, size, qorPixel8u, 0, &stateSize);
@@ -133,7 +134,7 @@ QorResult qoriCreateMapCameraUndistort_32f_C1R(float* xMap, int32_t xMapStep, fl
        qoriOpticalFlowPyrLK_8u_C1R(pyramids[0], pyramids[1], prev, next, status, error, count,
                                    21, pyramids[0]->topLevel, 30, 0.01f, state);
 
-   The kernel is 1 4 6 4 1. In a video, the second pyramid becomes the first, and only the other is filled anew.
+   In a video, the second pyramid becomes the first, and only the other is filled anew.
 
    A state serves any number of runs of its own pixel type and winSize, one at a time. Any roi serves images of any
    size; it only decides what `next` holds for a lost point, and last bits. The hint has no effect. A type other than
@@ -153,10 +154,12 @@ QorResult qoriOpticalFlowPyrLKInit_32f_C1R(QoriOpticalFlowPyrLKState** state, Qo
    the move that can be found, which is a few pixels on level 0 alone.
 
    Status 0: tracked, even if the steps have not settled or the last one has left the image. The error is then the root
-   of the mean squared difference of the two windows, in pixel values: reject a point whose error is large.
-   Status k > 0: lost on level k - 1, with error 0. Either a window lay outside the image, and `next` holds the estimate
-   at that moment; or there was no texture, or the second pyramid has no valid image on that level. Then `next` holds
-   what was found on the levels smaller than the state's roi in both directions, or else the guess.
+   of the mean squared difference of the two windows, in pixel values: reject a point whose error is large. A window
+   that lies partly outside is still tracked: see for yourself that `next` lies in the image.
+
+   Status k > 0: lost on level k - 1, with error 0. Either a window lay wholly outside the image, and `next` holds the
+   estimate at that moment; or there was no texture, or the second pyramid has no valid image on that level. Then `next`
+   holds what was found on the levels smaller than the state's roi in both directions, or else the guess.
 
    The sizes and scales of the first pyramid serve both. Its levels 0 to maxLev are checked like any image. A winSize
    other than the state's, or a numFeat below 1, is qorResultBadSize. A maxLev below 0, above 126 or above either

@@ -9,8 +9,9 @@ extern "C" {
 
 /* Filters one pass at a time, for callers who keep the rows between the passes themselves: first along the rows, then
    down the columns. Each output is the sum of the pixels in its window, each weighted by the tap at its place (the taps
-   are not reversed), over the divisor; it is rounded to nearest and saturated. Floats have no divisor, and 16u taps are
-   unsigned. The border is replicated, mirrored or constant. Each pass needs a buffer: see the queries at the end.
+   are not reversed), over the divisor; it is rounded to nearest, halves to even, and saturated. Floats have no divisor,
+   and 16u taps are unsigned. Along rows the border is replicated, mirrored or constant. Each pass needs a buffer: see
+   the queries at the end.
 
    A divisor of 0 gives qorResultBadArgument, and so does a negative one along 16u rows. An anchor other than 0 to
    kernelSize - 1 gives qorResultAnchorOutside.
@@ -60,8 +61,10 @@ QorResult qoriFilterRowBorderPipeline_Low_16s_C3R(const int16_t* src, int32_t sr
                                                   int32_t anchor, QoriBorderWord border, const int16_t* borderValue,
                                                   int32_t divisor, uint8_t* buffer);
 
-/* Down columns: row y of the region is made of the rows src[y] to src[y + kernelSize - 1]. Rows of src may be the same,
-   and with 16-bit pixels and floats src[y] may be row y of the destination. */
+/* Down columns: row y of the region is made of the rows src[y] to src[y + kernelSize - 1]. There is no border: give
+   roi.height + kernelSize - 1 pointers, and repeat the first and the last to replicate. (C wants the array cast to its
+   const type.) Rows of src may be the same, and with 16-bit pixels and floats src[y] may be row y of the
+   destination. */
 QorResult qoriFilterColumnPipeline_16s_C1R(const int16_t* const* src, int16_t* dst, int32_t dstStep, QoriRegionSize roi,
                                            const int16_t* kernel, int32_t kernelSize, int32_t divisor, uint8_t* buffer);
 QorResult qoriFilterColumnPipeline_16s_C3R(const int16_t* const* src, int16_t* dst, int32_t dstStep, QoriRegionSize roi,

@@ -15,8 +15,9 @@ extern "C" {
        qoriPyramidInit(&pyramid, 4, size, block, buffer, 2);
        ... set pyramid->images[i] and pyramid->steps[i] for i from 0 to pyramid->topLevel ...
 
-       qoriPyramidLayerDownGetSize_8u_C1R(size, 5, &stateSize, &bufferSize, 2);
-       qoriPyramidLayerDownInit_8u_C1R(&state, size, kernel, 5, qoriPyramidBilinear, stateBlock, buffer, 2);
+       const int16_t kernel[] = {1, 4, 6, 4, 1};
+       qoriPyramidLayerDownGetSize_8u_C1R(size, 5, &stateSize, &layerBufferSize, 2);
+       qoriPyramidLayerDownInit_8u_C1R(&state, size, kernel, 5, qoriPyramidBilinear, stateBlock, layerBuffer, 2);
        for (i = 0; i < pyramid->topLevel; ++i)
            qoriPyramidLayerDown_8u_C1R(pyramid->images[i], pyramid->steps[i], pyramid->sizes[i],
                                        pyramid->images[i + 1], pyramid->steps[i + 1], pyramid->sizes[i + 1], state); */

@@ -164,7 +164,9 @@ enum {
 /* Watersheds flood the relief `src` from seeds, the pixels of `marker` that are not 0. Every other pixel gets the label
    of the flood that reaches it first: at the lowest level, and on that level by the shortest way. Without any seed
    nothing changes. Lines get the largest label, 255 or 65535, which is best kept from seeds; they may run over seeds.
-   `flag` names one of two methods, which differ on ties and slopes:
+   The relief should be high on the boundaries, like the magnitude of a gradient. Start from qoriNormL1 and
+   qoriSegmentByQueues | qoriSegmentLines4; without a line flag no lines are drawn. `flag` names one of two methods,
+   which differ on ties and slopes:
 
    qoriSegmentByQueues: with qoriNormL1 (4 neighbours) or qoriNormInf (8). The time grows with the pixels alone. Start
    with these, and stay with them for mazes and for noise with few seeds. With both line flags, lines look at 4

@@ -321,7 +321,7 @@ struct QoriBackgroundMixtureModel
 };
 
 /* The state has room for `maxNumGaussians` colours a pixel: 1 to 255, else qorResultBadArgument. It uses all of them
-   until an update is given a model: the first model's `numGaussians` is not read. */
+   until an update is given a model: the initialiser needs one, but ignores its `numGaussians`. */
 QorResult qoriFGMMGetBufferSize_8u_C3R(QoriRegionSize roi, int32_t maxNumGaussians, int32_t* stateSize);
 QorResult qoriFGMMInit_8u_C3R(QoriRegionSize roi, int32_t maxNumGaussians, const QoriBackgroundMixtureModel* model,
                               QoriBackgroundMixtureState* state);
@@ -329,13 +329,14 @@ QorResult qoriFGMMInit_8u_C3R(QoriRegionSize roi, int32_t maxNumGaussians, const
 /* Learns a frame and marks its foreground: 0 for background, 255 for foreground, the model's value for shadows. `dst`
    has one channel. The first frame, of which nothing is known, is all foreground or shadow. Without a model the last
    one stays in force; one with more colours than the state has room for, or none, gives qorResultBadArgument. The
-   learning rate, 0 to 1, is the weight of this frame; a negative one asks for the automatic one. The region is that of
-   the initialiser: one of more pixels gives qorResultBadSize. */
+   learning rate, 0 to 1, is the weight of this frame; a negative one asks for the automatic one, 1 / min(2n,
+   frameWindow) in frame n. With the values above, what stands still is background after about 0.1 / rate frames. The
+   region is that of the initialiser: one of more pixels gives qorResultBadSize. */
 QorResult qoriFGMMForeground_8u_C3R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
                                     QoriRegionSize roi, QoriBackgroundMixtureState* state,
                                     const QoriBackgroundMixtureModel* model, double learningRate);
 
-/* The background as the model sees it. */
+/* The background as the model sees it: the mean of each pixel's background colours, by their weights. */
 QorResult qoriFGMMBackground_8u_C3R(uint8_t* dst, int32_t dstStep, QoriRegionSize roi,
                                     const QoriBackgroundMixtureState* state);
 
