@@ -28,6 +28,13 @@ TEST(Border, MirrorsWithoutRepeatingTheEdge)
     EXPECT_EQ((Ends{Edge::mirror, 0, Ends::endless, true}.source(-1, 1)), 0);
 }
 
+TEST(Border, TheOtherMirrorRepeatsTheEdge)
+{
+    std::string line;
+    for (int i = -4; i < 7; ++i) line += "abc"[qor::mirroredWithEdge(i, 3)];
+    EXPECT_EQ(line, "ccbaabccbaa");
+}
+
 TEST(Border, AcceptsTheUsualWords)
 {
     for (const QoriBorderWord word : {1, 3, 6, 0x31, 0x96, 0xF0, 0xF1, 0xF3, 0xF6})

@@ -60,6 +60,13 @@ struct Ends
     }
 };
 
+// The other mirror, which repeats the edge pixel: the position that stands for position i. No border word names it.
+constexpr ptrdiff_t mirroredWithEdge(ptrdiff_t i, ptrdiff_t n)
+{
+    const ptrdiff_t folded = (i % (2 * n) + 2 * n) % (2 * n);
+    return std::min(folded, 2 * n - 1 - folded);
+}
+
 struct Border
 {
     Ends rows, columns; // how columns go on with rows above and below, and rows with columns to the left and right
