@@ -49,7 +49,9 @@ constexpr Bytes rowBytes(ptrdiff_t width, ptrdiff_t channels)
     return Bytes(sizeof(T)) * width * channels;
 }
 
-constexpr Bytes roundedUp(Bytes size, int multiple) { return (size + multiple - 1) / multiple * multiple; }
+// The multiple is a power of two.
+constexpr Bytes roundedUp(Bytes size, int multiple) { return (size + multiple - 1) & -multiple; }
+
 constexpr ptrdiff_t roundedDown(ptrdiff_t count, ptrdiff_t multiple) { return count / multiple * multiple; }
 
 // Stores a size for the caller, unless it does not fit.
