@@ -16,7 +16,7 @@
 #include <set>
 
 using namespace kit;
-namespace inner = qor::segmentation;
+namespace inner = qor::segmentation::watershed;
 
 namespace {
 

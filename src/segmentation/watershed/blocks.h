@@ -6,7 +6,7 @@
 #include "frame/marks.h"
 #include "segmentation/watershed/keys.h"
 
-namespace qor::segmentation {
+namespace qor::segmentation::watershed {
 
 using Keys = Register<uint32_t>;
 
@@ -133,4 +133,4 @@ void handOutLabels(const KeyPlanes& planes, const Image<Label>& marker)
     }
 }
 
-} // namespace qor::segmentation
+} // namespace qor::segmentation::watershed

@@ -5,7 +5,7 @@
 #include "frame/checks.h"
 #include "frame/entry.h"
 
-namespace qor::segmentation {
+namespace qor::segmentation::watershed {
 namespace {
 
 template<class Label>
@@ -24,4 +24,4 @@ QorResult boundSegments(Label* marker, int32_t markerStep, QoriRegionSize roi, L
 ENTRY(qoriBoundSegments_8u_C1IR, boundSegments<uint8_t>)
 ENTRY(qoriBoundSegments_16u_C1IR, boundSegments<uint16_t>)
 
-} // namespace qor::segmentation
+} // namespace qor::segmentation::watershed

@@ -5,7 +5,7 @@
 
 #include "segmentation/watershed/neighbours.h"
 
-namespace qor::segmentation {
+namespace qor::segmentation::watershed {
 
 // Of each run of set bits the first, the third and so on. Adding its first bit to a run clears it.
 constexpr uint64_t everySecondOfRuns(uint64_t bits)
@@ -66,4 +66,4 @@ void markBoundaries(const Image<Label>& labels, ptrdiff_t first, ptrdiff_t end, 
     }
 }
 
-} // namespace qor::segmentation
+} // namespace qor::segmentation::watershed

@@ -6,7 +6,7 @@
 
 #include "segmentation/watershed/passes.h"
 
-namespace qor::segmentation {
+namespace qor::segmentation::watershed {
 
 // Levels are kept as the bits of floats: they are equal when their bits are, but higher only as floats.
 inline bool isHigher(int32_t level, int32_t other) { return std::bit_cast<float>(level) > std::bit_cast<float>(other); }
@@ -239,4 +239,4 @@ void sweepLevels(const LevelPlanes& planes, const Image<const float>& relief, co
     }
 }
 
-} // namespace qor::segmentation
+} // namespace qor::segmentation::watershed

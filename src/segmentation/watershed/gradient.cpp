@@ -8,7 +8,7 @@
 #include "segmentation/watershed/neighbours.h"
 #include "segmentation/watershed/queues.h"
 
-namespace qor::segmentation {
+namespace qor::segmentation::watershed {
 namespace {
 
 constexpr uint8_t boundary = 254; // grows like a label, but wins no tie and causes no further boundary
@@ -174,4 +174,4 @@ ENTRY(qoriSegmentGradientGetBufferSize_8u_C3R, gradientBufferSize)
 ENTRY(qoriSegmentGradient_8u_C1IR, segmentGradient<1>)
 ENTRY(qoriSegmentGradient_8u_C3IR, segmentGradient<3>)
 
-} // namespace qor::segmentation
+} // namespace qor::segmentation::watershed

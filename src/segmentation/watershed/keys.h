@@ -5,7 +5,7 @@
 
 #include "segmentation/watershed/passes.h"
 
-namespace qor::segmentation {
+namespace qor::segmentation::watershed {
 
 // Rows are whole blocks, and one more. The pixels beyond the width have the floor `unreached`: they stay as they are.
 struct KeyPlanes
@@ -115,4 +115,4 @@ void passUntilSettled(ptrdiff_t height, SweepRow sweepRow)
     }
 }
 
-} // namespace qor::segmentation
+} // namespace qor::segmentation::watershed

@@ -6,7 +6,7 @@
 #include "frame/marks.h"
 #include "segmentation/watershed/neighbours.h"
 
-namespace qor::segmentation {
+namespace qor::segmentation::watershed {
 
 // `flood.isLater(p, q)` compares two pixels, given as y * flood.pitch + x.
 template<class Label, class Flood>
@@ -95,4 +95,4 @@ private:
     }
 };
 
-} // namespace qor::segmentation
+} // namespace qor::segmentation::watershed

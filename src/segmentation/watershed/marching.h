@@ -5,7 +5,7 @@
 
 #include "segmentation/watershed/keys.h"
 
-namespace qor::segmentation {
+namespace qor::segmentation::watershed {
 
 struct KeyOffer
 {
@@ -112,4 +112,4 @@ void sweepMarching(const KeyPlanes& planes, const Image<Label>& marker, Workspac
                      [&](ptrdiff_t y, SweepPass pass) { return sweepRow(y, pass.side(), pass.isFirst()); });
 }
 
-} // namespace qor::segmentation
+} // namespace qor::segmentation::watershed

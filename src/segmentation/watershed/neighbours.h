@@ -5,7 +5,7 @@
 #include "frame/scan.h"
 #include "qorcv/segmentation.h"
 
-namespace qor::segmentation {
+namespace qor::segmentation::watershed {
 
 // In the order in which queues visit them: the first four, or all eight. A pixel's parent is the neighbour from which
 // it has its label; that of a seed is the pixel itself.
@@ -60,4 +60,4 @@ Register<T> loadClipped(const T* row, ptrdiff_t x, ptrdiff_t width, std::type_id
     return loadAtRowEnd(row, x, width, outside);
 }
 
-} // namespace qor::segmentation
+} // namespace qor::segmentation::watershed

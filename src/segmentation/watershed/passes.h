@@ -7,7 +7,7 @@
 
 #include <bit>
 
-namespace qor::segmentation {
+namespace qor::segmentation::watershed {
 
 struct SweepPass
 {
@@ -50,4 +50,4 @@ inline constexpr auto frontSteps = [] {
     return steps;
 }();
 
-} // namespace qor::segmentation
+} // namespace qor::segmentation::watershed

@@ -7,7 +7,7 @@
 
 #include <bit>
 
-namespace qor::segmentation {
+namespace qor::segmentation::watershed {
 
 class LevelQueues
 {
@@ -62,4 +62,4 @@ private:
     uint16_t openedChunks = 0, nextChunk[mostChunks + levels];
 };
 
-} // namespace qor::segmentation
+} // namespace qor::segmentation::watershed

@@ -7,7 +7,7 @@
 #include "segmentation/watershed/neighbours.h"
 #include "segmentation/watershed/queues.h"
 
-namespace qor::segmentation {
+namespace qor::segmentation::watershed {
 
 template<class Label>
 class RisingWater
@@ -114,4 +114,4 @@ private:
     Cell* const cells;
 };
 
-} // namespace qor::segmentation
+} // namespace qor::segmentation::watershed

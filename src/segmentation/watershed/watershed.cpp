@@ -11,7 +11,7 @@
 #include "segmentation/watershed/marching.h"
 #include "segmentation/watershed/rising.h"
 
-namespace qor::segmentation {
+namespace qor::segmentation::watershed {
 namespace {
 
 template<class Label>
@@ -83,8 +83,8 @@ QorResult floatWatershedBufferSize(QoriRegionSize roi, int32_t* size)
 }
 
 template<class Level, class Label>
-QorResult watershed(const Level* src, int32_t srcStep, Label* marker, int32_t markerStep, QoriRegionSize roi,
-                    QoriNormCode norm, int32_t flag, uint8_t* buffer)
+QorResult flood(const Level* src, int32_t srcStep, Label* marker, int32_t markerStep, QoriRegionSize roi,
+                QoriNormCode norm, int32_t flag, uint8_t* buffer)
 {
     const auto relief = imageOf(src, srcStep, roi);
     const auto labels = imageOf(marker, markerStep, roi);
@@ -108,8 +108,8 @@ QorResult watershed(const Level* src, int32_t srcStep, Label* marker, int32_t ma
 ENTRY(qoriSegmentWatershedGetBufferSize_8u_C1R, watershedBufferSize<uint8_t>)
 ENTRY(qoriSegmentWatershedGetBufferSize_8u16u_C1R, watershedBufferSize<uint16_t>)
 ENTRY(qoriSegmentWatershedGetBufferSize_32f16u_C1R, floatWatershedBufferSize)
-ENTRY(qoriSegmentWatershed_8u_C1IR, watershed<uint8_t, uint8_t>)
-ENTRY(qoriSegmentWatershed_8u16u_C1IR, watershed<uint8_t, uint16_t>)
-ENTRY(qoriSegmentWatershed_32f16u_C1IR, watershed<float, uint16_t>)
+ENTRY(qoriSegmentWatershed_8u_C1IR, flood<uint8_t, uint8_t>)
+ENTRY(qoriSegmentWatershed_8u16u_C1IR, flood<uint8_t, uint16_t>)
+ENTRY(qoriSegmentWatershed_32f16u_C1IR, flood<float, uint16_t>)
 
-} // namespace qor::segmentation
+} // namespace qor::segmentation::watershed
