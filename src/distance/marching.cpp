@@ -67,13 +67,15 @@ bool sweepAlong(const Rule& rule, float* row, const float* behind, ptrdiff_t cou
         auto at = [&](const float* p) { return left == 8 ? load(p + place) : loadWhere(p + place, present); };
 
         const Floats pixels = at(row), a = at(behind);
+        if (isBlank(Ints(pixels) | Ints(a) | Ints(Along<way>::moved(pixels, last)))) { // all is outside
+            last = pixels;
+            continue;
+        }
         Floats v = pixels;
-        if (!isBlank(Ints(pixels) | Ints(a) | Ints(Along<way>::moved(pixels, last)))) { // else all is outside
-            for (bool isSettled = false; !isSettled;) {
-                const Floats improved = rule.improve(pixels, a, Along<way>::moved(v, last));
-                isSettled = !any(improved != v);
-                v = improved;
-            }
+        for (bool isSettled = false; !isSettled;) {
+            const Floats improved = rule.improve(pixels, a, Along<way>::moved(v, last));
+            isSettled = !any(improved != v);
+            v = improved;
         }
         last = v;
         if (!any((v != pixels) & present)) continue;

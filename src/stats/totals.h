@@ -294,6 +294,7 @@ int64_t addExactly(const Area<T, images, channels, masked>& area, Terms&... term
     for (ptrdiff_t y = 0; y < area.height; ++y) {
         const auto row = area.row(y);
         ptrdiff_t x = 0;
+#pragma GCC unroll 2
         for (; x + perRegister<T> <= area.width; x += perRegister<T>) add(pixelsFrom(row, x));
         if (x < area.width) add(pixelsFrom(row, x, area.width - x));
     }
