@@ -6,6 +6,7 @@
 #include "frame/lanes.h"
 
 #include <algorithm>
+#include <bit>
 
 namespace qor {
 
@@ -120,7 +121,7 @@ struct ExactTaps
     decltype(held<N>((const int16_t*)nullptr)) taps;
     bool narrow; // no sum of theirs leaves 32 bits
 
-    int pair(ptrdiff_t i) const { return valueAt<int>(&taps[i]); }
+    int pair(ptrdiff_t i) const { return std::bit_cast<int>(std::array{taps[i], taps[i + 1]}); }
     int single(ptrdiff_t i) const { return uint16_t(taps[i]); } // paired with 0
 };
 

@@ -56,6 +56,7 @@ struct Smoothing
         for (; pace * pair < radius; ++pair) putMirrored(pair);
         if constexpr (pace == 2 && channels == 3) {
             constexpr int pixelsRead = 8; // sixteen bytes from the third pixel on
+#pragma GCC unroll 2
             for (; 2 * pair - radius + pixelsRead <= width; pair += 2)
                 copy.putFourPixels(3 * pair, row + 3 * (2 * pair - radius));
         } else {
