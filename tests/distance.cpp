@@ -10,7 +10,7 @@ using namespace kit;
 template<class Metric>
 using Weights = std::vector<Metric>;
 
-static const int64_t none = INT64_MAX / 2;
+static const int64_t none = int64_t(1) << 61;
 
 // The least total weight from a zero to each pixel, by steps that stay inside the region.
 static std::vector<int64_t> shortestWays(const TestImage<uint8_t>& source, const Weights<int32_t>& weights)

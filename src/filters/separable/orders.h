@@ -217,9 +217,9 @@ float tapSum(const RowKernel<T>& kernel)
 template<class D, int N>
 auto columnSum(const ColumnKernel<D>& kernel)
 {
-    return [k = held<N>(kernel.taps), count = kernel.count, kept = kernel.kept, all = kernel.all](auto x) {
-        const ptrdiff_t n = N > 0 ? N : count;
-        if constexpr (wholeTaps<D> && N == 0) return addFused(inTurn(kept, k, x), kept, n, all, x);
+    return [k = held<N>(kernel.taps), kernel](auto x) {
+        const ptrdiff_t n = N > 0 ? N : kernel.count, kept = kernel.kept;
+        if constexpr (wholeTaps<D> && N == 0) return addFused(inTurn(kept, k, x), kept, n, kernel.all, x);
         else if constexpr (isShort<N> && std::is_same_v<D, float>) return fromSecond(n, k, x);
         else if constexpr (isShort<N> || wholeTaps<D>) return inTurn(n, k, x);
         else return addRounded(k[0] * x(0), 1, n, k, x);
