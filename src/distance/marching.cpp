@@ -62,9 +62,9 @@ bool sweepAlong(const Rule& rule, float* row, const float* behind, ptrdiff_t cou
     bool changed = false;
     Floats last = filled(before);
     for (ptrdiff_t x = 0; x < count; x += 8) {
-        const ptrdiff_t place = way > 0 ? x : -x - 7, left = std::min<ptrdiff_t>(count - x, 8);
-        const auto present = way > 0 ? firstLanes<float>(left) : ~firstLanes<float>(8 - left);
-        auto at = [&](const float* p) { return left == 8 ? load(p + place) : loadWhere(p + place, present); };
+        const ptrdiff_t place = way > 0 ? x : -x - 7, left = count - x;
+        auto present = [left] { return way > 0 ? firstLanes<float>(left) : ~firstLanes<float>(8 - left); };
+        auto at = [&](const float* p) { return left >= 8 ? load(p + place) : loadWhere(p + place, present()); };
 
         const Floats pixels = at(row), a = at(behind);
         if (isBlank(Ints(pixels) | Ints(a) | Ints(Along<way>::moved(pixels, last)))) { // all is outside
@@ -78,10 +78,10 @@ bool sweepAlong(const Rule& rule, float* row, const float* behind, ptrdiff_t cou
             v = improved;
         }
         last = v;
-        if (!any((v != pixels) & present)) continue;
+        if (!any(left >= 8 ? v != pixels : (v != pixels) & present())) continue;
         changed = true;
-        if (left == 8) store(row + place, v);
-        else storeWhere(row + place, v, present);
+        if (left >= 8) store(row + place, v);
+        else storeWhere(row + place, v, present());
     }
     return changed;
 }

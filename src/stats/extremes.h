@@ -66,6 +66,7 @@ template<class T, int channels, bool masked, class Value>
             high = larger(selected, high);
         };
         const auto row = area.row(y);
+#pragma GCC unroll 2
         for (x = 0; x + perRegister<T> <= area.width; x += perRegister<T>) meet(pixelsFrom(row, x));
         if (x < area.width) meet(pixelsFrom(row, x, area.width - x));
         least.meet(low, y);
