@@ -312,6 +312,7 @@ int64_t addInOrder(const Area<float, images, channels, masked>& area, Terms&... 
     for (ptrdiff_t y = 0; y < area.height; ++y) {
         const auto row = area.row(y);
         ptrdiff_t x = 0;
+#pragma GCC unroll 2
         for (; x + 16 <= area.width; x += 16) {
             const auto a = pixelsFrom(row, x), b = pixelsFrom(row, x + 8);
             (terms.sum.addPair(a.keepSelected(terms.value(a)), b.keepSelected(terms.value(b))), ...);
