@@ -42,6 +42,14 @@ Image<T> imageOf(T* first, ptrdiff_t step, Size roi)
     return {first, step, roi.width, roi.height, channels};
 }
 
+// Whether the bytes of two images meet, each taken from its first to its last. The steps are positive.
+template<class A, class B>
+bool overlap(const Image<A>& a, const Image<B>& b)
+{
+    auto end = [](const auto& image) { return uintptr_t(image.row(image.height - 1) + image.values()); };
+    return uintptr_t(a.first) < end(b) && uintptr_t(b.first) < end(a);
+}
+
 // The least step of a row.
 template<class T>
 constexpr Bytes rowBytes(ptrdiff_t width, ptrdiff_t channels)

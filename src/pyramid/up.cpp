@@ -125,13 +125,6 @@ private:
 
 // ---- Runs
 
-template<class T>
-bool overlap(const Image<const T>& src, const Image<T>& dst)
-{
-    auto end = [](const auto& image) { return uintptr_t(image.row(image.height - 1) + image.values()); };
-    return uintptr_t(src.first) < end(dst) && uintptr_t(dst.first) < end(src);
-}
-
 // A source that overlaps the destination is first copied into the state.
 template<class Way, class T>
 QorResult enlarge(Image<const T> src, const Image<T>& dst, const Layer& layer)

@@ -12,21 +12,19 @@
 namespace qor::features::tensor {
 namespace {
 
-// A sweep would read what it has overwritten: a source whose bytes, from the first to the last, meet those of the
-// destination is copied first.
+// A sweep would read what it has overwritten: a source that overlaps the destination is copied first.
 template<class Pixel>
 Image<const Pixel> apartFrom(const Image<float>& dst, const Gradient<Pixel>& gradient, Workspace& memory)
 {
     const Image<const Pixel>& src = gradient.image;
     const WindowLine columns(gradient.size, src.width, gradient.border.columns);
     const WindowLine rows(gradient.size, src.height, gradient.border.rows);
-    if (uintptr_t(src.row(rows.end - 1) + columns.end) <= uintptr_t(dst.first)
-        || uintptr_t(dst.row(dst.height - 1) + dst.values()) <= uintptr_t(src.row(rows.begin) + columns.begin))
-        return src;
-
     const ptrdiff_t width = columns.end - columns.begin, height = rows.end - rows.begin;
+    const Image<const Pixel> read = src.part(columns.begin, rows.begin, width, height);
+    if (!overlap(read, dst)) return src;
+
     const Image<Pixel> copy{memory.take<Pixel>(width * height), width * ptrdiff_t(sizeof(Pixel)), width, height};
-    for (ptrdiff_t y = 0; y < height; ++y) std::copy_n(src.row(rows.begin + y) + columns.begin, width, copy.row(y));
+    for (ptrdiff_t y = 0; y < height; ++y) std::copy_n(read.row(y), width, copy.row(y));
     return {copy.row(-rows.begin) - columns.begin, copy.step, src.width, src.height};
 }
 

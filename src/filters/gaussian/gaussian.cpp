@@ -57,12 +57,7 @@ struct Header
     int32_t shift;
 };
 
-Header headerOf(const void* spec)
-{
-    Header header;
-    std::memcpy(&header, spec, sizeof header);
-    return header;
-}
+Header headerOf(const void* spec) { return valueAt<Header>(spec); }
 
 template<class Tap>
 Tap* tapsOf(const void* spec, size_t alignment)

@@ -92,8 +92,7 @@ QorResult run(const S* src, int64_t srcStep, D* dst, int64_t dstStep, QoriRegion
     const auto to = imageOf<channels>(dst, dstStep, roi);
     if (const QorResult fault = checkSteps(from, to)) return fault;
     if (!Border::accepts(border)) return qorResultBorderUnsupported;
-    Spec header;
-    std::memcpy(&header, spec, sizeof header);
+    const auto header = valueAt<Spec>(spec);
     if (header.tapsKind != (wholeTaps<S> ? Spec::taps16s : Spec::taps32f)) return qorResultSpecMismatch;
 
     runWithDenormals([&] { filter<S, D, channels>(from, to, Border(border), value, header, buffer); });
