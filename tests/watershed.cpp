@@ -14,6 +14,7 @@
 #include <map>
 #include <optional>
 #include <set>
+#include <unistd.h>
 
 using namespace kit;
 namespace inner = qor::segmentation::watershed;
@@ -179,7 +180,7 @@ struct FloatSweeps
     Grid<char> isSeed{width, height};
     std::vector<char> rowFlags = std::vector<char>(height + 2, false);
 
-    static bool equal(float a, float b) { return std::bit_cast<uint32_t>(a) == std::bit_cast<uint32_t>(b); }
+    float floorAt(Place p) const { return std::isnan(relief[p]) ? -infinite : relief[p]; }
 
     std::optional<Pixel> candidate(Place p, const Steps& list) const
     {
@@ -190,7 +191,7 @@ struct FloatSweeps
             const Pixel offer{pixels[p + step].level, pixels[p + step].distance + weight, step};
             if (!best || best->level > offer.level) {
                 best = offer;
-            } else if (equal(best->level, offer.level)) {
+            } else if (best->level == offer.level) {
                 const double sum = best->distance + offer.distance, gap = std::abs(best->distance - offer.distance);
                 if (offer.distance < best->distance) best = offer;
                 if (norm == 3 && gap <= 255)
@@ -205,19 +206,19 @@ struct FloatSweeps
         const std::optional<Pixel> offer = candidate(p, list);
         if (isSeed[p] || !offer) return false;
         Pixel& own = pixels[p];
-        const float r = relief[p];
+        const float r = floorAt(p);
         const int64_t d = offer->distance + 1;
         const bool isLower = own.level > offer->level;
-        if (!labels[p] || (isLower && !equal(own.level, r))) {
+        if (!labels[p] || (isLower && own.level != r)) {
             own = r > offer->level ? Pixel{r, 0, offer->parent} : Pixel{offer->level, d, offer->parent};
         } else if (isLower && own.distance > 1) {
             own = {r, 0, offer->parent};
-        } else if (equal(own.level, offer->level) && own.distance > d) {
+        } else if (own.level == offer->level && own.distance > d) {
             own = {offer->level, d, offer->parent};
         } else {
             const Pixel parent = pixels[p + own.parent];
             if (labels[p] == labels[p + own.parent]) return false;
-            if (equal(own.level, parent.level)) own.distance = parent.distance + 1;
+            if (own.level == parent.level) own.distance = parent.distance + 1;
             else own = {r > parent.level ? r : parent.level, 0, own.parent};
         }
         labels[p] = labels[p + own.parent];
@@ -245,7 +246,7 @@ struct FloatSweeps
     void run(int32_t flag, int line)
     {
         for (const Place p : labels.places())
-            if (labels[p]) isSeed[p] = true, pixels[p].level = relief[p];
+            if (labels[p]) isSeed[p] = true, pixels[p].level = floorAt(p);
         sweep(-1, true);
         sweep(1, true);
         while (sweep(-1, false) && sweep(1, false)) {
@@ -253,7 +254,7 @@ struct FloatSweeps
         if (flag & (lines4 | lines8))
             drawLines(labels, line, flag & lines8, false, [&](Place p, Place q) {
                 const Pixel &a = pixels[p], &b = pixels[q];
-                return a.level > b.level || (equal(a.level, b.level) && a.distance > b.distance);
+                return a.level > b.level || (a.level == b.level && a.distance > b.distance);
             });
     }
 };
@@ -508,6 +509,38 @@ TEST(Watershed, KeepsTheRarestRules)
         for (int x = 0; x < zigzag.width; ++x) zigzag[{x, x % 2}] = x == rival ? 5 : 0;
         expectTwin(Bytes{}, zigzag, 0, {{rival < 512 ? 540 : 480, 0}, {rival, 0}});
     }
+}
+
+// If the two zeros were not one level, two labels would chase each other round a ring of parents for ever.
+TEST(Watershed, EndsOnZerosOfBothSigns)
+{
+    constexpr float Z = -0.0f;
+    // clang-format off
+    const Grid<float> relief{{-9, -9, -2, -9,  9, -2, -9, -9,  9,  9,  9,  9,  9,  9},
+                             {-9,  9,  9, -9, -2, -9,  9, -9,  9,  9, -2, -2, -9,  9},
+                             { 0,  Z, -2,  Z,  Z,  0, -1, -9,  Z, -2, -9,  9, -1, -1},
+                             { 9, -9,  9,  Z,  Z, -9, -2,  9,  9,  9, -1, -1,  9,  0},
+                             { 9,  9,  9,  9, -9, -2,  9, -9, -1, -2,  9,  Z,  9, -9},
+                             {-1, -1, -9,  9, -9,  0, -9,  Z,  9, -9, -2, -9,  9, -1},
+                             {-1,  9, -2, -2, -9,  9,  9,  Z, -2,  0, -9, -9, -9,  0}};
+    // clang-format on
+    Labels seeds(14, 7);
+    seeds[{0, 1}] = 1, seeds[{4, 2}] = 2, seeds[{1, 3}] = 3, seeds[{0, 6}] = 4;
+    alarm(10); // ends the program
+    const auto result = Reals::of(relief, seeds, qoriNormL1, bySweeps);
+    alarm(0);
+    EXPECT_TRUE(holds(result, flooded(relief, seeds, qoriNormL1, bySweeps, Reals::line)));
+}
+
+TEST(Watershed, SeedOnANaNStopsAtAWall)
+{
+    Grid<float> relief(21, 9);
+    for (int y = 0; y < 9; ++y) relief[{10, y}] = 100;
+    relief[{0, 0}] = NAN;
+    Labels seeds(21, 9);
+    seeds[{0, 0}] = 1, seeds[{20, 8}] = 2;
+    EXPECT_TRUE(
+        samePixels(Reals::of(relief, seeds, qoriNormL1, bySweeps), [](int x, int, int) { return x <= 10 ? 1 : 2; }));
 }
 
 TEST(Watershed, LongWaysDoNotWrap)

@@ -176,8 +176,8 @@ enum {
    nearly by the Euclidean distance. The time grows with the pixels times the turns, up and down, of the longest way.
    With both line flags, lines look at 4 neighbours, for floats at 8.
 
-   Any other norm, or no method, gives qorResultBadArgument. Floats, NaN and infinities among them, are flooded by
-   sweeps only: queues give qorResultModeUnsupported. */
+   Any other norm, or no method, gives qorResultBadArgument. Floats are flooded by sweeps only: queues give
+   qorResultModeUnsupported. They may be infinite; a NaN counts as minus infinity, and -0 as 0. */
 QorResult qoriSegmentWatershedGetBufferSize_8u_C1R(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriSegmentWatershedGetBufferSize_8u16u_C1R(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriSegmentWatershedGetBufferSize_32f16u_C1R(QoriRegionSize roi, int32_t* bufferSize);

@@ -8,9 +8,15 @@
 
 namespace qor::segmentation::watershed {
 
-// Levels are kept as the bits of floats: they are equal when their bits are, but higher only as floats.
-inline bool isHigher(int32_t level, int32_t other) { return std::bit_cast<float>(level) > std::bit_cast<float>(other); }
-inline Ints isHigher(Ints level, Ints other) { return Floats(level) > Floats(other); }
+// The bits of a float as a level: an integer in the order of the floats, where -0 is 0 and a NaN is minus infinity. Of
+// any two levels one is the higher or they are equal, also for a caller who flushes denormals.
+template<class V>
+V levelOf(V bits)
+{
+    constexpr int32_t infinity = 0x7F800000;
+    const V size = bits & INT32_MAX;
+    return size > infinity ? V{} - infinity : bits < 0 ? -size : size;
+}
 
 // When the flood arrives at one pixel (V is `int32_t`) or at eight (`Ints`), and from which neighbour.
 template<class V>
@@ -18,7 +24,7 @@ struct Arrival
 {
     V level, distance, giver = {};
 
-    auto isLaterThan(const Arrival& other) const { return isHigher(level, other.level) | isFartherThan(other); }
+    auto isLaterThan(const Arrival& other) const { return (level > other.level) | isFartherThan(other); }
     auto isFartherThan(const Arrival& other) const { return (level == other.level) & (distance > other.distance); }
 
     Arrival orEarlier(const Arrival& other) const
@@ -31,7 +37,7 @@ struct Arrival
     // A pixel that lies on its floor, at a distance of 0 or 1, gains nothing from a lower level.
     auto yieldsTo(const Arrival& offer, V floor) const
     {
-        return (isHigher(level, offer.level) & ((level != floor) | (distance > 1))) | isFartherThan(offer);
+        return ((level > offer.level) & ((level != floor) | (distance > 1))) | isFartherThan(offer);
     }
 };
 
@@ -47,7 +53,8 @@ struct LevelPlanes
     {
         std::fill_n(distances, pitch * marker.height, 0);
         for (ptrdiff_t y = 0; y < marker.height; ++y) {
-            std::memcpy(levels + y * pitch, relief.row(y), pitch * sizeof(float));
+            std::transform(relief.row(y), relief.row(y) + pitch, levels + y * pitch,
+                           [](float height) { return levelOf(std::bit_cast<int32_t>(height)); });
             std::transform(marker.row(y), marker.row(y) + pitch, parents + y * pitch,
                            [](uint16_t label) { return label ? itself : west; }); // any but a seed's will do
         }
@@ -165,7 +172,8 @@ private:
             const uint16_t* const row = rowsTo[i] < 0 ? above : rowsTo[i] > 0 ? below : labels;
             parentsLabel |= (parent == i) & loadAs<int32_t>(row + x + columnsTo[i]);
         }
-        const Ints takes = (label == 0) | arrivalAt<Ints>(x).yieldsTo(bestOffer<Ints>(x), Ints(load(floors + x)));
+        const Ints floor = levelOf(Ints(load(floors + x)));
+        const Ints takes = (label == 0) | arrivalAt<Ints>(x).yieldsTo(bestOffer<Ints>(x), floor);
         return (parent == int(itself)) | (~takes & (label == parentsLabel));
     }
 
@@ -173,7 +181,7 @@ private:
     {
         const int parent = parents[x];
         if (parent == itself) return false;
-        const int32_t floor = valueAt<int32_t>(floors + x);
+        const int32_t floor = levelOf(valueAt<int32_t>(floors + x));
         if ((labels[x] == 0) | arrivalAt<int32_t>(x).yieldsTo(offer, floor)) {
             take(x, offer, floor);
             return true;
@@ -188,7 +196,7 @@ private:
 
     void take(ptrdiff_t x, const Arrival<int32_t>& offer, int32_t floor) const
     {
-        const bool climbs = isHigher(floor, offer.level);
+        const bool climbs = floor > offer.level;
         levels[x] = climbs ? floor : offer.level;
         distances[x] = climbs ? 0 : std::min(offer.distance, farthest);
         labels[x] = labels[x + inMarker[offer.giver]];
@@ -215,6 +223,11 @@ bool sweepBothWays(const LevelPlanes& planes, const Image<const float>& relief, 
 
 // After the first pass each way, a row is swept only if it or a row beside it has changed. Sweeping more would give
 // other labels.
+//
+// The passes end without a limit. No level is below its parent's, so levels only fall, and come to rest. From then on a
+// pixel always gets a later arrival than its giver has, as long as ways stay short of `farthest`. If changes went on
+// for ever, some arrival would be given again and again, for the pixels at rest keep making the same offers. Take the
+// earliest of these: its giver is earlier still and so at rest, which leaves the taker nothing more to follow.
 template<QoriNormCode norm>
 void sweepLevels(const LevelPlanes& planes, const Image<const float>& relief, const Image<uint16_t>& marker,
                  Workspace memory)

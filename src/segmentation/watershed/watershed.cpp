@@ -4,7 +4,6 @@
 
 #include "frame/checks.h"
 #include "frame/entry.h"
-#include "frame/rounding.h"
 #include "segmentation/watershed/blocks.h"
 #include "segmentation/watershed/floats.h"
 #include "segmentation/watershed/lines.h"
@@ -45,23 +44,20 @@ void floodBySweeps(const Image<const uint8_t>& relief, const Image<Label>& marke
     }
 }
 
-// Quietly, for lanes compare NaNs that no pixel asks about.
 void floodBySweeps(const Image<const float>& relief, const Image<uint16_t>& marker, QoriNormCode norm, int32_t flag,
                    Workspace memory)
 {
-    runQuietly([&] {
-        const LevelPlanes planes(relief, marker, memory);
-        switch (norm) {
-        case qoriNormInf: sweepLevels<qoriNormInf>(planes, relief, marker, memory); break;
-        case qoriNormL1: sweepLevels<qoriNormL1>(planes, relief, marker, memory); break;
-        case qoriNormL2: sweepLevels<qoriNormL2>(planes, relief, marker, memory); break;
-        default: sweepLevels<qoriNormFastMarching>(planes, relief, marker, memory);
-        }
+    const LevelPlanes planes(relief, marker, memory);
+    switch (norm) {
+    case qoriNormInf: sweepLevels<qoriNormInf>(planes, relief, marker, memory); break;
+    case qoriNormL1: sweepLevels<qoriNormL1>(planes, relief, marker, memory); break;
+    case qoriNormL2: sweepLevels<qoriNormL2>(planes, relief, marker, memory); break;
+    default: sweepLevels<qoriNormFastMarching>(planes, relief, marker, memory);
+    }
 
-        const WatershedLines<uint16_t, LevelPlanes> lines{marker, planes};
-        if (flag & qoriSegmentLines8) lines.drawBySidesAndCorners(0, marker.height, true);
-        else if (flag & qoriSegmentLines4) lines.drawBySides(0, marker.height);
-    });
+    const WatershedLines<uint16_t, LevelPlanes> lines{marker, planes};
+    if (flag & qoriSegmentLines8) lines.drawBySidesAndCorners(0, marker.height, true);
+    else if (flag & qoriSegmentLines4) lines.drawBySides(0, marker.height);
 }
 
 // The queues take 8 bytes a pixel and two labels for each of a framed image. The sweeps take 7 bytes and a bit for each
