@@ -194,6 +194,26 @@ TEST(Compound, NegativeDifferences)
     EXPECT_EQ(resultOf<int16_t>(shorts, {classic, gradient, full(3, 3), {}, 1}, {-32768, 32767})[0], 32767);
 }
 
+TEST(Compound, ClampedFloatsLoseNaNAndTheSignOfZero)
+{
+    // The mask of one cell copies, so this is infinity minus itself.
+    auto ofInfinity = [](Api api, Operation operation, int mode) {
+        return resultOf<float>(floats1, {api, operation, full(1, 1), {}, qoriEdgeReplicate, mode}, {infinity})[0];
+    };
+    for (const Operation operation : {topHat, blackHat, gradient}) {
+        EXPECT_TRUE(same(ofInfinity(classic, operation, 0), 0.0f)) << operation;
+        EXPECT_TRUE(same(ofInfinity(large, operation, 0), operation == gradient ? NAN : 0.0f)) << operation;
+        EXPECT_TRUE(same(ofInfinity(large, operation, 4), NAN)) << operation;
+    }
+
+    // The opening is the border value here: -0 minus 0.
+    auto ofNegativeZero = [](int mode) {
+        return resultOf<float>(floats1, {large, topHat, {3, 1, {1, 0, 0}}, {}, qoriEdgeConstant, mode}, {-0.0f})[0];
+    };
+    EXPECT_TRUE(same(ofNegativeZero(0), 0.0f));
+    EXPECT_TRUE(same(ofNegativeZero(4), -0.0f));
+}
+
 // ---- Gray-scale
 
 namespace {

@@ -81,7 +81,8 @@ inline std::vector<Cells> allKindsOfMasks()
             scattered(6, 4),
             scattered(11, 8),
             scattered(70, 1),
-            {3, 1, {1, 0, 1}}};
+            {3, 1, {1, 0, 1}},
+            box(3, 3, {2, 0, 1, 1})};
 }
 
 // ---- The functions
@@ -223,7 +224,8 @@ private:
     {
         const AnySpec memory{spec.data()};
         const QoriRegionSizeL region{other.width, other.height};
-        if (api == large && isFlat()) return qoriDilateInit_L(region, mask, {width, height}, memory);
+        if (api == large && isFlat())
+            return (operation == erosion ? qoriErodeInit_L : qoriDilateInit_L)(region, mask, {width, height}, memory);
         if (api == large) return qoriMorphInit_L(region, mask, {width, height}, form.type, form.channels, memory);
         if (isFlat()) return form.initialiseFlat(other, mask, {width, height}, memory, buffer.data());
         return form.initialiseCompound(other, mask, {width, height}, memory, buffer.data());
@@ -299,7 +301,7 @@ TestImage<T> differenceOf(const TestImage<T>& a, const TestImage<T>& b, bool cla
         for (int x = 0; x < a.width * a.channels; ++x) {
             auto difference = a.row(y)[x] - b.row(y)[x];
             if constexpr (std::is_integral_v<T>) difference = std::clamp<int>(difference, Limits::min(), Limits::max());
-            result.row(y)[x] = clamped && difference < 0 ? 0 : difference;
+            result.row(y)[x] = !clamped || difference > 0 ? difference : 0;
         }
     return result;
 }

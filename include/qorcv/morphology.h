@@ -203,7 +203,8 @@ QorResult qoriErode_32f_C4R_L(const float* src, int64_t srcStep, float* dst, int
    Opening and closing may work in place, the others answer qorResultInPlaceUnsupported. Sides in memory serve the first
    stage alone; the second one makes up its border by the type (qoriEdgeMemAll: neutral). The gradient uses the element
    as it is in both stages, and takes neither qoriEdgeNeutral nor the sides qoriEdgeStage1Mem.... Differences of
-   integers saturate, so that only 16s can be negative; negative differences of floats become 0. */
+   integers saturate, so that only 16s can be negative; differences of floats that are not above 0, -0 and NaN among
+   them, become 0. */
 QorResult qoriMorphAdvGetSize_8u_C1R(QoriRegionSize roi, QoriRegionSize maskSize, int32_t* stateSize,
                                      int32_t* bufferSize);
 QorResult qoriMorphAdvGetSize_8u_C3R(QoriRegionSize roi, QoriRegionSize maskSize, int32_t* stateSize,
@@ -377,9 +378,9 @@ QorResult qoriMorphGradientBorder_32f_C4R(const float* src, int32_t srcStep, flo
 
    Here sides in memory serve both stages, so a tile gives what the whole image would: up to 2 * (m / 2) pixels are read
    beyond them, for a mask side of m, and the source step must hold a row with m / 2 of them. The sides
-   qoriEdgeStage1Mem... serve the first stage alone. The hats make negative differences 0, unless the mode keeps them.
-   The gradient erodes with the element of the second stage, reads m / 2 pixels beyond sides in memory, ignores those of
-   a first stage and keeps negative differences. */
+   qoriEdgeStage1Mem... serve the first stage alone. The hats make negative differences, -0 and NaN 0, unless the mode
+   keeps them. The gradient erodes with the element of the second stage, reads m / 2 pixels beyond sides in memory,
+   ignores those of a first stage and keeps every difference as it is. */
 QorResult qoriMorphGetSpecSize_L(QoriRegionSizeL roi, QoriRegionSizeL maskSize, QorPixelType dataType, int32_t channels,
                                  int64_t* specSize);
 QorResult qoriMorphGetBufferSize_L(QoriRegionSizeL roi, QoriRegionSizeL maskSize, QorPixelType dataType,

@@ -7,7 +7,7 @@
 
 #include "border/border.h"
 #include "frame/entry.h"
-#include "morphology/call.h"
+#include "morphology/oddities.h"
 #include "morphology/sizes.h"
 #include "qorcv/morphology.h"
 
@@ -136,7 +136,7 @@ QorResult runOnBits(const Call& call, Stage stage, const StructuringElement& ele
     if (call.longerSide() > INT32_MAX) return qorResultSizeOver32Bit;
     if (const QorResult fault = call.checkSteps()) return fault;
     if (!suitsOneStage(call.border) || call.edge() == qoriEdgeMirror) return qorResultBorderUnsupported;
-    if (stage == Stage::erosion && call.lacksValue()) return qorResultNullPointer;
+    if (checksValueBeforeInPlace(stage) && call.lacksValue()) return qorResultNullPointer;
     if (call.src.first == call.dst.first) return qorResultInPlaceUnsupported;
     if (call.lacksValue()) return qorResultNullPointer;
     filter(call, element, stage == Stage::erosion ? 0xFF : 0);
@@ -153,7 +153,7 @@ void subtractBits(const Call& call, const Plane& a, const Plane& b, bool)
     else combine(a, [](auto own, auto other) { return other & ~own; });
 }
 
-constexpr Form packedForm{1, 1, 1, runOnBits, subtractBits};
+constexpr Form packedForm{qorPixel1u, 1, 1, 1, runOnBits, subtractBits};
 
 template<Operation operation, class Spec>
 QorResult classicBits(const uint8_t* src, int32_t srcStep, int32_t srcBitOffset, uint8_t* dst, int32_t dstStep,

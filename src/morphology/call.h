@@ -20,13 +20,14 @@ struct Call;
 
 struct Form
 {
+    QorPixelType type;
     int valueBytes, channels, pixelBits;
     // A dilation or an erosion, with its checks but those of `lacksPointer`.
     QorResult (*run)(const Call&, Stage, const StructuringElement&);
     // Writes a - b into the call's destination; one of the two is `call.dst` itself.
     void (*subtract)(const Call&, const Plane& a, const Plane& b, bool keepsNegatives);
 
-    bool isPacked() const { return pixelBits == 1; }
+    bool isPacked() const { return type == qorPixel1u; }
     Bytes rowBytes(ptrdiff_t width) const { return (Bytes(width) * pixelBits + 7) / 8; }
 };
 
@@ -85,8 +86,15 @@ QorResult runOnPixels(const Call&, Stage, const StructuringElement&);
 template<class T>
 void subtractPixels(const Call&, const Plane& a, const Plane& b, bool keepsNegatives);
 
+template<class T>
+constexpr QorPixelType typeOf = std::is_same_v<T, uint8_t>    ? qorPixel8u
+                                : std::is_same_v<T, uint16_t> ? qorPixel16u
+                                : std::is_same_v<T, int16_t>  ? qorPixel16s
+                                                              : qorPixel32f;
+
 template<class T, int channels>
-inline constexpr Form formOf{sizeof(T), channels, 8 * sizeof(T) * channels, runOnPixels<T>, subtractPixels<T>};
+inline constexpr Form formOf{typeOf<T>,      sizeof(T),        channels, 8 * sizeof(T) * channels,
+                             runOnPixels<T>, subtractPixels<T>};
 
 template<Operation operation, class T, int channels, class Spec>
 QorResult classic(const T* src, int32_t srcStep, T* dst, int32_t dstStep, QoriRegionSize roi, QoriBorderWord border,

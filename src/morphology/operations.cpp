@@ -4,7 +4,7 @@
 
 #include "border/border.h"
 #include "frame/entry.h"
-#include "morphology/call.h"
+#include "morphology/oddities.h"
 #include "qorcv/morphology.h"
 
 namespace qor::morphology {
@@ -42,17 +42,16 @@ QorResult oneStage(const Call& call, Stage stage)
 
 QorResult checkTwoStages(const Call& call, Stage first)
 {
-    const bool isClassic = call.isClassic, isPacked = call.form.isPacked();
     if (call.lacksPointer() || call.lacksValue()) return qorResultNullPointer;
-    if (isEmpty(call.roi) || (isClassic && first == Stage::erosion && call.hasNegativeOffset()))
-        return qorResultBadSize;
+    if (isEmpty(call.roi)) return qorResultBadSize;
+    if (checksOffsetsBeforeSteps(call, first) && call.hasNegativeOffset()) return qorResultBadSize;
     if (call.longerSide() > INT32_MAX) return qorResultSizeOver32Bit;
-    const Bytes leastStep = isPacked && !isClassic ? call.roi.width : call.form.rowBytes(call.roi.width);
+    const Bytes leastStep = refusesTightSteps(call) ? call.roi.width : call.form.rowBytes(call.roi.width);
     if (const QorResult fault = call.checkSteps(leastStep)) return fault;
-    if (isClassic && call.hasNegativeOffset()) return qorResultBadSize;
+    if (checksOffsetsBeforeBorder(call) && call.hasNegativeOffset()) return qorResultBadSize;
     if (!suitsTwoStages(call.border)) return qorResultBorderUnsupported;
-    if (isClassic && isPacked && call.edge() == qoriEdgeMirror) return qorResultBorderUnsupported;
-    if (!isClassic && call.longerSide() == INT32_MAX) return qorResultSizeOver32Bit;
+    if (refusesMirrorItself(call) && call.edge() == qoriEdgeMirror) return qorResultBorderUnsupported;
+    if (!call.isClassic && call.longerSide() == INT32_MAX) return qorResultSizeOver32Bit;
     return call.hasNegativeOffset() ? qorResultBadSize : qorResultOk;
 }
 
@@ -92,9 +91,6 @@ QorResult twoStages(const Call& call, Stage first)
 
 // ---- Differences
 
-// The classic functions clamp floats at 0, and let signed integers be.
-bool classicKeepsNegatives(const Call& call) { return call.form.valueBytes != sizeof(float); }
-
 QorResult hat(const Call& call, Stage first)
 {
     if (!call.isClassic && call.longerSide() >= INT32_MAX) return qorResultSizeOver32Bit;
@@ -104,22 +100,19 @@ QorResult hat(const Call& call, Stage first)
         return qorResultInPlaceUnsupported;
 
     if (const QorResult fault = runTwoStages(call, first)) return fault;
-    const bool keepsNegatives =
-        call.isClassic ? classicKeepsNegatives(call) : headOf<CompoundSpec>(call.spec).mode & CompoundSpec::unclamped;
-    if (first == Stage::erosion) call.form.subtract(call, call.src, call.dst, keepsNegatives);
-    else call.form.subtract(call, call.dst, call.src, keepsNegatives);
+    if (first == Stage::erosion) call.form.subtract(call, call.src, call.dst, hatKeepsNegatives(call));
+    else call.form.subtract(call, call.dst, call.src, hatKeepsNegatives(call));
     return qorResultOk;
 }
 
 QorResult checkGradient(const Call& call)
 {
     const bool borderSuits = call.isClassic ? Border::accepts(call.border) : suitsTwoStages(call.border);
-    const bool borderComesFirst = !call.isClassic && call.form.valueBytes == sizeof(float) && call.form.channels > 1;
     if (!call.isClassic && call.longerSide() >= INT32_MAX) return qorResultSizeOver32Bit;
     if (call.lacksPointer()) return qorResultNullPointer;
     if (call.hasNegativeOffset()) return qorResultBadSize;
     if (call.lacksValue()) return qorResultNullPointer;
-    if (borderComesFirst && !borderSuits) return qorResultBorderUnsupported;
+    if (checksBorderBeforeSize(call) && !borderSuits) return qorResultBorderUnsupported;
     if (isEmpty(call.roi)) return qorResultBadSize;
     if (const QorResult fault = call.checkSteps()) return fault;
     return borderSuits ? qorResultOk : qorResultBorderUnsupported;
@@ -140,13 +133,13 @@ QorResult gradient(const Call& call)
     const CompoundSpec& spec = headOf<CompoundSpec>(call.spec);
 
     Call stage = call;
-    if (!call.form.isPacked()) stage.border &= 0xFF; // there is no first stage
+    if (!passesStageOneSidesOn(call)) stage.border &= 0xFF;
     const Plane eroded = takeImage(stage);
     if (const QorResult fault = call.form.run(stage, Stage::dilation, *spec.given)) return fault;
     stage.dst = eroded;
     if (const QorResult fault = call.form.run(stage, Stage::erosion, call.isClassic ? *spec.given : spec.second()))
         return fault;
-    call.form.subtract(call, call.dst, eroded, !call.isClassic || classicKeepsNegatives(call));
+    call.form.subtract(call, call.dst, eroded, gradientKeepsNegatives(call));
     return qorResultOk;
 }
 

@@ -2,7 +2,7 @@
 // difference that compound operations end with.
 
 #include "morphology/boxes.h"
-#include "morphology/call.h"
+#include "morphology/oddities.h"
 #include "morphology/shapes.h"
 #include "morphology/small.h"
 
@@ -57,18 +57,10 @@ void filter(const Call& call, QoriBorderWord word, const StructuringElement& ele
     else filterShape<Best>(source, dst, element, work);
 }
 
-// Most classic functions accept the sides of a first stage, and do nothing about them.
-QoriBorderWord borderWordOf(const Call& call, Stage stage)
-{
-    const bool honoursThem = !call.isClassic || (stage == Stage::dilation && call.form.pixelBits == 8);
-    return honoursThem ? withStageOneSides(call.border) : call.border;
-}
-
-// With 64-bit sizes, sides and steps stay below 2^31 - 1. Six functions answer as if they were too small.
+// With 64-bit sizes, sides and steps stay below 2^31 - 1.
 QorResult checkLimits(const Call& call, Stage stage)
 {
-    const Form& form = call.form;
-    const bool asIfTooSmall = stage == Stage::dilation ? form.channels == 1 : form.valueBytes == 1 && form.channels < 4;
+    const bool asIfTooSmall = callsTheLimitTooSmall(call, stage);
     if (call.longerSide() == INT32_MAX) return asIfTooSmall ? qorResultBadSize : qorResultSizeOver32Bit;
     if (std::max(call.src.step, call.dst.step) >= INT32_MAX)
         return asIfTooSmall ? qorResultStepTooSmall : qorResultSizeOver32Bit;
@@ -77,7 +69,7 @@ QorResult checkLimits(const Call& call, Stage stage)
 
 QorResult check(const Call& call, Stage stage, const StructuringElement& element)
 {
-    if (call.form.channels > 1 && call.lacksValue()) return qorResultNullPointer;
+    if (checksValueFirst(call) && call.lacksValue()) return qorResultNullPointer;
     if (isEmpty(call.roi)) return qorResultBadSize;
     if (call.longerSide() > INT32_MAX) return qorResultSizeOver32Bit;
     if (const QorResult fault = call.checkSteps()) return fault;
@@ -97,7 +89,7 @@ template<bool clamped, class T>
         Register<T> difference;
         if constexpr (std::is_floating_point_v<T>) difference = at(a) - at(b);
         else difference = saturatedDifference(at(a), at(b));
-        return clamped ? larger(T(0), difference) : difference; // NaN and -0 stay
+        return clamped ? larger(difference, T(0)) : difference; // NaN and -0 become 0, too
     });
 }
 
@@ -107,8 +99,9 @@ template<class T>
 QorResult runOnPixels(const Call& call, Stage stage, const StructuringElement& element)
 {
     if (const QorResult fault = check(call, stage, element)) return fault;
-    if (stage == Stage::dilation) filter<Maximum<T>>(call, borderWordOf(call, stage), element);
-    else filter<Minimum<T>>(call, borderWordOf(call, stage), element);
+    const QoriBorderWord word = honoursStageOneSides(call, stage) ? withStageOneSides(call.border) : call.border;
+    if (stage == Stage::dilation) filter<Maximum<T>>(call, word, element);
+    else filter<Minimum<T>>(call, word, element);
     return qorResultOk;
 }
 
