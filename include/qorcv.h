@@ -26,7 +26,8 @@
      3. The function runs as often as you like. A work buffer keeps nothing from one call to the next.
 
    THREADS may call any functions at once. They may share sources and specs, but no destination, no work buffer and no
-   state that a run writes: that of the background model, the tracker, a pyramid's layer or inpainting.
+   state that a run writes: that of the background model, the tracker, a pyramid's layer or inpainting. A call takes up
+   to 64 KiB of its thread's stack.
 
    BORDERS: a filter's window reaches beyond its region, and a QoriBorderWord tells what it finds there. That is one
    border type, such as qoriEdgeReplicate, OR-ed with the sides on which the real pixels are in memory and shall be

@@ -7,6 +7,7 @@
 #include "support/traps.h"
 
 #include <functional>
+#include <pthread.h>
 
 using namespace kit;
 
@@ -346,6 +347,33 @@ TEST(Canny, ChecksInOrder)
          {qorResultBorderUnsupported, [](auto& a) { a.border = 0xF3; }},
          {qorResultBorderUnsupported, [](auto& a) { a.border = 0x30; }},
          {qorResultSizeOver32Bit, [](auto& a) { a.roi.width = 65534, a.roi.height = 32766; }}});
+}
+
+// The detector's frame is larger than this thread's stack and guard page together.
+TEST(CannyDeathTest, StopsAtTheGuardPageOfASmallStack)
+{
+    constexpr size_t below = 64 << 10, guard = 4 << 10, stack = 32 << 10, all = below + guard + stack;
+    // Shared, so that it shows what the dying process has written.
+    auto* const memory = (uint8_t*)mmap(nullptr, all, PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1, 0);
+    ASSERT_EQ(mprotect(memory + below, guard, PROT_NONE), 0);
+    std::fill_n(memory, below, 0xA5);
+
+    auto detect = [](void*) -> void* {
+        static uint8_t image[16 * 16], buffer[1 << 16];
+        qoriCannyBorder_8u_C1R(image, 16, image, 16, {16, 16}, qoriDerivSobel, qoriMask3x3, qoriEdgeReplicate, 0, 1, 2,
+                               qoriNormFlagL1, buffer);
+        return nullptr;
+    };
+    auto onSmallStack = [&] {
+        pthread_attr_t attributes;
+        pthread_attr_init(&attributes);
+        pthread_attr_setstack(&attributes, memory + below + guard, stack);
+        pthread_t thread;
+        if (pthread_create(&thread, &attributes, detect, nullptr) == 0) pthread_join(thread, nullptr);
+    };
+    EXPECT_DEATH(onSmallStack(), "");
+    EXPECT_EQ(std::count(memory, memory + below, 0xA5), below);
+    munmap(memory, all);
 }
 
 } // namespace
