@@ -48,10 +48,10 @@ static void outlines(Edges edges)
 
 // The time goes with the edge pixels, so ns/pixel counts only these. `prepare` returns the function to be timed.
 template<class Prepare>
-static void measureOnEdges(const std::string& name, void (*scene)(Edges), Prepare prepare)
+static void measureOnEdges(const std::string& name, void (*scene)(Edges), Prepare prepare, Format format = {})
 {
     benchmark::RegisterBenchmark(name.c_str(), [=](benchmark::State& state) {
-        const Noise<uint8_t> memory({});
+        const Noise<uint8_t> memory(format);
         const Edges edges = memory.picture();
         scene(edges);
         int edgePixels = 0;
@@ -106,4 +106,7 @@ void bench::cases()
         measureOnEdges("qoriHoughProbLine_8u32f_C1R, " + name, scene, segmentSearch);
     }
     measureOnEdges("qoriHoughLine_8u32f_C1R, 1 in 1000, all lines", noise<1000>, lineSearch(false, 1, 100'000));
+    for (const int side : {496, 512, 1024}) // at powers of two the rows of counters could crowd the cache
+        measureOnEdges("qoriHoughProbLine_8u32f_C1R, 1 in 20, side " + std::to_string(side), noise<20>, segmentSearch,
+                       {.width = side, .height = side});
 }

@@ -83,7 +83,7 @@ class Accumulator
 {
 public:
     Accumulator(const Spec* spec, QoriRegionSize roi, int32_t distances, Workspace& memory)
-        : angles(spec->angles), rowLength(distances / 2 + 1), right(float(roi.width - 1)),
+        : angles(spec->angles), rowLength(rowLengthFor(distances)), right(float(roi.width - 1)),
           bottom(float(roi.height - 1)), normalX(reinterpret_cast<const Unaligned<float>*>(spec + 1)),
           normalY(normalX + angles), counters(memory.take<Unaligned<int32_t>>(angles * rowLength))
     {
@@ -115,6 +115,14 @@ public:
     }
 
 private:
+    // A pixel votes in every row. Rows of an odd number of cache lines spread these votes over all sets of the cache.
+    static int32_t rowLengthFor(int32_t distances)
+    {
+        constexpr int32_t line = 64 / sizeof(int32_t);
+        const int32_t needed = distances / 2 + 1, spread = int32_t(roundedUp(needed, line)) | line;
+        return spread <= distances ? spread : needed; // the buffer has room for all distances
+    }
+
     uint32_t cellOf(QoriPos p, int32_t angle) const
     {
         const auto [x, y] = normal(angle);
