@@ -1,3 +1,4 @@
+#include "motion/subpixel.h"
 #include "support/faults.h"
 #include "support/memory.h"
 #include "support/pixels.h"
@@ -96,9 +97,23 @@ TEST(SubpixelCopy, MixesFourNeighbours)
             checkCopy<In, Out>(copy, scale, {width, width % 9 == 2 ? 65 : 1 + width % 4}, random.value(-3.f, 3.f),
                                random.value(-3.f, 3.f), random);
         for (const float offset : {0.f, 0.5f, -0.25f, -1e-10f, 3e9f, -infinity, notANumber})
-            checkCopy<In, Out>(copy, scale, {11, 3}, offset, offset, random);
+            for (const int width : {11, 99}) checkCopy<In, Out>(copy, scale, {width, 3}, offset, offset, random);
     });
     checkCopy<uint8_t, float>(qoriCopySubpix_8u32f_C1R, 0, {1111, 1000}, 0.3f, 0.6f, random); // past the caches
+}
+
+// No exported function has these.
+TEST(SubpixelCopy, MixesSignedWords)
+{
+    auto copy = [](const int16_t* src, int srcStep, int16_t* dst, int dstStep, QoriRegionSize roi, float fx, float fy) {
+        qor::motion::mixBlock(qor::imageOf(src, srcStep, roi), qor::imageOf(dst, dstStep, roi),
+                              qor::motion::RoundedMix(fx, fy));
+        return qorResultOk;
+    };
+    Random random(5);
+    for (const int width : {1, 5, 21, 70})
+        for (const auto& [fx, fy] : {std::pair{0.f, 0.f}, {0.3f, 0.6f}, {0.5f, 0.5f}})
+            checkCopy<int16_t, int16_t>(copy, 0, {width, 3}, fx, fy, random);
 }
 
 // The first and last sample with both neighbours in a line, and the pixel before sample 0.

@@ -59,12 +59,55 @@ public:
     Ints corner(int pixel) const { return result(filled(one * pixel)); }
 
 private:
+    friend class ByteMix;
+
     static int weightOf(float fraction) { return truncated(fma(fraction, one, fraction < 0 ? one + 0.5f : 0.5f)); }
     static Register<int16_t> inTurns(int a, int b) { return Register<int16_t>(filled(a | b << 16)); }
     Ints result(Ints sum) const { return (sum + half) >> filled(shift); }
 
     int right, below, shift, half;
     Register<int16_t> upperWeights, lowerWeights;
+};
+
+// The samples of a `FixedMix` of scale 0 for long rows of bytes, 32 at once. Each weight is split into 128 * high +
+// low, so that pixels are multiplied by bytes and both sums fit words: the highs add up to 128, and the lows to 0, of
+// which the positive ones make 128 at most.
+class ByteMix
+{
+public:
+    explicit ByteMix(const FixedMix& mix)
+    {
+        int low[] = {mix.upperWeights[0], mix.upperWeights[1], mix.lowerWeights[0], mix.lowerWeights[1]}, high[4];
+        for (int i = 0; i < 4; ++i) high[i] = low[i] / 128, low[i] %= 128;
+        while (low[0] + low[1] + low[2] + low[3] > 0) {
+            const ptrdiff_t largest = std::max_element(low, low + 4) - low;
+            ++high[largest], low[largest] -= 128;
+        }
+        lows = {inTurns(low[0], low[1]), inTurns(low[2], low[3])};
+        negatedHighs = {inTurns(-high[0], -high[1]), inTurns(-high[2], -high[3])}; // 128 would not fit
+    }
+
+    Register<uint8_t> thirtyTwoAmong(const uint8_t* upper, const uint8_t* lower) const
+    {
+        return Register<uint8_t>(everySecond(upper, lower) | everySecond(upper + 1, lower + 1) << 8);
+    }
+
+private:
+    struct Weights
+    {
+        Register<int8_t> upper, lower;
+    };
+
+    static Register<int8_t> inTurns(int a, int b) { return Register<int8_t>(filled(uint16_t(uint8_t(a) | b << 8))); }
+
+    // The samples 0, 2, 4, ...: the two neighbours of each lie side by side already.
+    Register<uint16_t> everySecond(const uint8_t* upper, const uint8_t* lower) const
+    {
+        auto sum = [&](Weights w) { return pairProducts(load(upper), w.upper) + pairProducts(load(lower), w.lower); };
+        return Register<uint16_t>((sum(lows) >> 7) - sum(negatedHighs) + 64) >> 7;
+    }
+
+    Weights lows, negatedHighs;
 };
 
 // For any pixels into floats.
