@@ -2,11 +2,18 @@
 #include "frame/cache.h"
 #include "frame/elementary.h"
 #include "frame/lanes.h"
+#include "frame/processor.h"
 #include "frame/rounding.h"
 #include "frame/scan.h"
 #include "frame/sums.h"
 
 #include "support/pixels.h"
+
+#include <cfenv>
+#include <fstream>
+#include <iterator>
+#include <set>
+#include <sstream>
 
 using namespace kit;
 using namespace qor;
@@ -278,6 +285,82 @@ TEST(Arithmetic, TheFourthChannelKeepsItsValues)
     uint16_t to[] = {9, 9, 9, 9, 9, 9, 9, 9};
     copyThreeOfFour(std::array<uint16_t, 8>{1, 2, 3, 4, 5, 6, 7, 8}.data(), to, 2);
     EXPECT_TRUE(sameValues(to, std::array<uint16_t, 8>{1, 2, 3, 9, 5, 6, 7, 9}));
+}
+
+TEST(Arithmetic, PowersOfHalfReachFromInfinityToZero)
+{
+    for (int n = -140; n <= 160; ++n) EXPECT_EQ(powerOfHalf(n), std::ldexp(1.0f, -n)) << n;
+    EXPECT_EQ(powerOfHalf(INT32_MIN), INFINITY);
+    EXPECT_EQ(powerOfHalf(INT32_MAX), 0);
+}
+
+TEST(Image, FindsARowThatIsNotAligned)
+{
+    alignas(64) const char memory[64] = {};
+    const char* const rows[] = {memory, memory + 32, memory + 16, memory};
+    for (const int count : {-1, 0, 2, 3, 4}) EXPECT_EQ(anyUnaligned(rows, count), count > 2) << count;
+}
+
+TEST(Processor, ControlWordsChangeUnderTheirMasks)
+{
+    constexpr uint16_t x87Rounding = 0xC00;
+    const uint16_t before = setX87Control(0xFFFF, x87Rounding);
+    EXPECT_EQ(std::fegetround(), FE_TOWARDZERO);
+    EXPECT_EQ(setX87Control(before, 0xFFFF), before | x87Rounding);
+    EXPECT_EQ(x87Control(), before);
+
+    volatile long double third = 1;
+    third = third / 3;
+    resetVectorControl();
+    EXPECT_TRUE(std::fetestexcept(FE_INEXACT));
+    clearX87Flags();
+    EXPECT_EQ(std::fetestexcept(FE_ALL_EXCEPT), 0);
+
+    EXPECT_EQ(setVectorControl(0xFFFF, _MM_ROUND_MASK), 0x1F80u);
+    EXPECT_EQ(setVectorControl(0, _MM_ROUND_DOWN), 0x7F80u);
+    EXPECT_EQ(vectorControl(), 0x5F80u);
+    resetVectorControl();
+    EXPECT_EQ(_mm_getcsr(), 0x1F80u);
+    EXPECT_TRUE(canReadDenormalsAsZero()); // as all with AVX2 can
+}
+
+// What the kernel says of the first processor.
+static std::string kernelsLine(const std::string& name)
+{
+    std::ifstream file("/proc/cpuinfo");
+    for (std::string line; std::getline(file, line);)
+        if (line.starts_with(name)) return line.substr(line.find(':') + 2);
+    return "";
+}
+
+TEST(Processor, IsTheOneThatTheKernelSees)
+{
+    const Features has;
+    std::istringstream words(kernelsLine("flags"));
+    const std::set<std::string> flags{std::istream_iterator<std::string>(words), {}};
+    const std::pair<std::string, bool> cases[] = {
+        {"tsc", has.timeStamps}, {"mmx", has.mmx},     {"sse", has.sse},        {"sse2", has.sse2},
+        {"pni", has.sse3},       {"ssse3", has.ssse3}, {"sse4_1", has.sse41},   {"sse4_2", has.sse42},
+        {"movbe", has.movbe},    {"avx", has.avx},     {"avx512f", has.avx512}, {"lm", has.longMode}};
+    for (const auto& [flag, isThere] : cases) EXPECT_EQ(isThere, flags.contains(flag)) << flag;
+
+    EXPECT_TRUE(isMadeBy(kernelsLine("vendor_id")));
+    EXPECT_FALSE(isMadeBy("SomebodyElse"));
+    EXPECT_EQ(Identification(0x7FFFFFFF).eax, 0u);
+
+    // The kernel counts only those that it uses.
+    const size_t cores = std::stoul(kernelsLine("cpu cores")), threads = std::stoul(kernelsLine("siblings"));
+    EXPECT_GE(package().cores, cores);
+    EXPECT_GE(package().threads, threads);
+    EXPECT_GE(has.severalThreadsACore, threads > cores);
+    EXPECT_EQ(threadCount, 1);
+}
+
+TEST(Processor, TimeStampsRise)
+{
+    const uint64_t first = timeStamp(), second = serialisedTimeStamp();
+    EXPECT_LE(first, second);
+    EXPECT_LT(second, serialisedTimeStamp());
 }
 
 TEST(Image, SizesThatDoNotFitAreRefused)
