@@ -39,33 +39,43 @@ struct Smoothing
     }
 
     // Copies a row as pairs of neighbours: the pixel at which the first window starts with the next one, and so on at
-    // the pace, as far as the last window goes. `copy.put(i, a, b)` takes a value of each; `putFourPixels` takes two
+    // the pace, as far as the last window goes. For a row of the pixels a to f and a radius of 2:
+    //
+    //     pixel     -2 -1  0  1  2  3  4  5  6  7  8
+    //                c  b  a  b  c  d  e  f  e  d  c      mirrored beyond its ends
+    //     pace 1    cb ba ab bc cd de ef fe ed dc         each pair stands under its left pixel
+    //     pace 2    cb    ab    cd    ef    ed
+    //
+    // `copy.put(i, a, b)` takes one channel of a pair, at i = pair * channels + channel. `putFourPixels` takes two
     // whole pairs of three channels, and may write one value more.
     template<class Copy>
     void copyNeighbours(ptrdiff_t y, const Copy copy) const
     {
         const T* row = src.row(y);
-        const ptrdiff_t width = src.width, radius = layer.radius(), count = pixels() + 2 * radius / pace;
+        const ptrdiff_t width = src.width, radius = layer.radius(), pairs = pixels() + 2 * radius / pace;
+        auto leftPixelOf = [=](ptrdiff_t pair) { return pace * pair - radius; };
         auto putMirrored = [&](ptrdiff_t pair) {
-            const T* a = row + mirrored(pace * pair - radius, width) * channels;
-            const T* b = row + mirrored(pace * pair - radius + 1, width) * channels;
+            const T* a = row + mirrored(leftPixelOf(pair), width) * channels;
+            const T* b = row + mirrored(leftPixelOf(pair) + 1, width) * channels;
             for (int c = 0; c < channels; ++c) copy.put(pair * channels + c, a[c], b[c]);
         };
 
         ptrdiff_t pair = 0;
-        for (; pace * pair < radius; ++pair) putMirrored(pair);
+        for (; leftPixelOf(pair) < 0; ++pair) putMirrored(pair);
         if constexpr (pace == 2 && channels == 3) {
             constexpr int pixelsRead = 8; // sixteen bytes from the third pixel on
 #pragma GCC unroll 2
-            for (; 2 * pair - radius + pixelsRead <= width; pair += 2)
-                copy.putFourPixels(3 * pair, row + 3 * (2 * pair - radius));
-        } else {
-            const ptrdiff_t end = (width + radius - 2 + pace) / pace;
-            for (ptrdiff_t i = pair * channels; i < end * channels; ++i)
-                copy.put(i, row[pace * i - radius * channels], row[pace * i - radius * channels + channels]);
-            pair = std::max(pair, end);
+            for (ptrdiff_t left = leftPixelOf(pair); left + pixelsRead <= width; left += 4, pair += 2)
+                copy.putFourPixels(pair * channels, row + left * channels);
+        } else { // with a pace or a channel count of 1, the left values lie evenly apart
+            const ptrdiff_t lastLeftPixel = width - 2, firstBeyond = (lastLeftPixel + radius + pace) / pace;
+            for (ptrdiff_t i = pair * channels; i < firstBeyond * channels; ++i) {
+                const ptrdiff_t left = pace * i - radius * channels;
+                copy.put(i, row[left], row[left + channels]);
+            }
+            pair = std::max(pair, firstBeyond);
         }
-        for (; pair < count; ++pair) putMirrored(pair);
+        for (; pair < pairs; ++pair) putMirrored(pair);
     }
 };
 
@@ -186,29 +196,47 @@ struct IntegerSmoothing : Smoothing<T, channels, pace>
         });
     }
 
-    // Whole groups of eight values of the source row round in the caller's mode; the rest rounds halves up.
+    // There are three rules of rounding: one for gray bytes that five taps halve, and for all other images one for the
+    // bulk of a row and one for its rest.
     void combine(const float* const* window, Result* out, const Output&) const
     {
-        if constexpr (sizeof(T) == 1 && channels == 1 && pace == 2)
+        constexpr bool halvesGrayBytes = std::is_same_v<T, uint8_t> && channels == 1 && pace == 2;
+        if constexpr (halvesGrayBytes)
             if (this->layer.kernelSize == 5) return combineFiveExactly(window, out);
 
-        constexpr int unit = 1 << columnShift<T>, stride = pace * channels;
-        const ptrdiff_t inSource = roundedDown(this->src.values(), 8);
-        const ptrdiff_t grouped = inSource / stride * channels + std::min<ptrdiff_t>(inSource % stride, channels);
+        const ptrdiff_t bulk = valuesInBulk();
         withKernel(this->layer, [&](auto k) {
             const auto rows = k.down(window);
-            auto sums = [=](auto at) { return integersDownColumn(k, Samples{at, rows}) * (1.0f / unit); };
-            finishRow(out, grouped, sums, [](Floats eighths) {
-                if constexpr (pace == 2) return fromEighths(rounded(eighths));
-                else if constexpr (sizeof(T) == 2) return toFloats(rounded(eighths));
-                else return toFloats(rounded(larger(smaller(eighths, INT16_MAX), INT16_MIN)));
-            });
-            for (ptrdiff_t x = grouped; x < this->values(); ++x) {
+            auto sums = [=](auto at) { return integersDownColumn(k, Samples{at, rows}) * (1.0f / eighth); };
+            finishRow(out, bulk, sums, [](Floats eighths) { return roundedInCallersMode(eighths); });
+            for (ptrdiff_t x = bulk; x < this->values(); ++x) {
                 oneByOne();
-                out[x] = resultOf<T, Result>((restDownColumn(k, Samples{One{x}, rows}) + unit / 2) >> columnShift<T>);
+                out[x] = roundedHalvesUp(restDownColumn(k, Samples{One{x}, rows}));
             }
         });
     }
+
+private:
+    static constexpr int eighth = 1 << columnShift<T>; // of a pixel value, in a sum down a column
+
+    // The bulk is what comes from whole groups of eight values of the source row. Of every `pace` pixels there the
+    // first one is kept; the last group may end within it.
+    ptrdiff_t valuesInBulk() const
+    {
+        constexpr int valuesOfPace = pace * channels;
+        const ptrdiff_t inGroups = roundedDown(this->src.values(), 8);
+        const ptrdiff_t wholePixels = inGroups / valuesOfPace, leftOver = inGroups % valuesOfPace;
+        return wholePixels * channels + std::min<ptrdiff_t>(leftOver, channels);
+    }
+
+    // `resultOf` for a register; `finishRow` saturates pixels.
+    static auto roundedInCallersMode(Floats eighths)
+    {
+        if constexpr (std::is_same_v<Result, T>) return fromEighths(rounded(eighths));
+        else if constexpr (sizeof(T) == 1) return toFloats(rounded(larger(smaller(eighths, INT16_MAX), INT16_MIN)));
+        else return toFloats(rounded(eighths));
+    }
+    static Result roundedHalvesUp(int64_t sum) { return resultOf<T, Result>((sum + eighth / 2) >> columnShift<T>); }
 
     // Gray bytes with five taps at rate 2 are rounded only once, with three quarters of a unit.
     void combineFiveExactly(const float* const* window, uint8_t* out) const
