@@ -221,9 +221,10 @@ TEST(Background, RaisesNoExceptionOfItsOwn)
     const Traps traps;
     for (int t = 0; t < 5; ++t) {
         random.fill(frame, 0, 20 * t);
-        qoriFGMMForeground_8u_C3R(frame.data(), int(frame.step()), marks.data(), int(marks.step()), frame.size(),
-                                  state.get(), nullptr, -1);
-        qoriFGMMBackground_8u_C3R(frame.data(), int(frame.step()), frame.size(), state.get());
+        EXPECT_EQ(qoriFGMMForeground_8u_C3R(frame.data(), int(frame.step()), marks.data(), int(marks.step()),
+                                            frame.size(), state.get(), nullptr, -1),
+                  qorResultOk);
+        EXPECT_EQ(qoriFGMMBackground_8u_C3R(frame.data(), int(frame.step()), frame.size(), state.get()), qorResultOk);
     }
 }
 

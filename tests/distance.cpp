@@ -155,7 +155,8 @@ TEST(Chamfer, AddsFloatsInTheirOrder)
         const float a = random.value(0.1f, 1.0f), b = a * random.value(0.5f, 2.2f);
         Weights<float> weights{a, b};
         if (i % 2) weights = {a, a * 1.4f, a * 2.2f};
-        const TestImage<uint8_t> source(random.value(4, 60), random.value(4, 12));
+        const bool isLarge = i % 50 < 2; // enough for eight rows to be under way at once
+        const TestImage<uint8_t> source(random.value(4, 60) + 170 * isLarge, random.value(4, 12) + 12 * isLarge);
         scatterZeros(source, random, std::array{5, 50, 400}[i % 3]);
         const auto expected = floatWays(source, weights);
         ASSERT_TRUE(samePixels(chamferMap<float>(source, weights), [&](int x, int y, int) {

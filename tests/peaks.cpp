@@ -72,10 +72,11 @@ TEST(Peaks, AreTheExtremaOfTheirNeighbourhoods)
 TEST(Peaks, ReportTheirSize)
 {
     int32_t size = 0;
-    for (const auto& [width, expected] : {std::pair{2, 160}, {3, 288}, {640, 20640}, {67108858, 2147483552}}) {
-        EXPECT_EQ(qoriFindPeaks3x3GetBufferSize_32f_C1R(width, &size), qorResultOk);
-        EXPECT_EQ(size, expected);
-    }
+    for (const auto query : {qoriFindPeaks3x3GetBufferSize_32f_C1R, qoriFindPeaks3x3GetBufferSize_32s_C1R})
+        for (const auto& [width, expected] : {std::pair{2, 160}, {3, 288}, {640, 20640}, {67108858, 2147483552}}) {
+            EXPECT_EQ(query(width, &size), qorResultOk);
+            EXPECT_EQ(size, expected);
+        }
     EXPECT_EQ(qoriFindPeaks3x3GetBufferSize_32s_C1R(67108859, &size), qorResultSizeOver32Bit);
     EXPECT_EQ(qoriFindPeaks3x3GetBufferSize_32s_C1R(0, &size), qorResultBadSize);
     EXPECT_EQ(qoriFindPeaks3x3GetBufferSize_32s_C1R(0, nullptr), qorResultNullPointer);

@@ -463,6 +463,7 @@ TYPED_TEST(Layers, ServeLargerImagesOnlyWhereTheyFit)
         const auto fine = noise<F>(large), coarse = noise<F>(small), fineBefore = noise<F>(large),
                    coarseBefore = noise<F>(small);
         EXPECT_EQ((Layer<F, down>({1, 1}, kernel, 2).run(fine, coarse)), -6);
+        EXPECT_EQ((Layer<F, down>({1, 1}, kernel, 1.5f).run(fine, large, fine, below(large, 1.5f))), -6);
         EXPECT_EQ((Layer<F, up>({1, 1}, kernel, 2).run(coarse, fine)), -6);
         EXPECT_EQ((Layer<F, up>({320, 1}, kernel, 2).run(fine, small, fine, large)), -6); // no room for a copy
         EXPECT_TRUE(samePixels(fine, fineBefore) && samePixels(coarse, coarseBefore));

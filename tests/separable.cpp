@@ -26,21 +26,21 @@ struct Kernel
     QorPixelType tapsType() const { return wholeTaps<T> ? qorPixel16s : qorPixel32f; }
 };
 
-// A spec in memory of exactly the reported size, at any address.
+// A spec in memory of exactly the reported size, at any address. At even ones the _L initialisers build it.
 template<class T>
 class Spec
 {
 public:
     Spec(const Kernel<T>& kernel, int channels, int offset = 1) : memory(size(kernel, channels), offset)
     {
-        QorResult result;
-        if constexpr (wholeTaps<T>)
-            result = qoriFilterSeparableInit_16s(kernel.row.data(), kernel.column.data(), kernel.size(), kernel.divisor,
-                                                 0, qorPixel8u, channels, get());
-        else
-            result = qoriFilterSeparableInit_32f(kernel.row.data(), kernel.column.data(), kernel.size(), qorPixel32f,
-                                                 channels, get());
-        EXPECT_EQ(result, qorResultOk);
+        const Tap<T>*row = kernel.row.data(), *column = kernel.column.data();
+        if constexpr (wholeTaps<T>) {
+            const auto init = offset % 2 ? qoriFilterSeparableInit_16s : qoriFilterSeparableInit_16s_L;
+            EXPECT_EQ(init(row, column, kernel.size(), kernel.divisor, 0, qorPixel8u, channels, get()), qorResultOk);
+        } else {
+            const auto init = offset % 2 ? qoriFilterSeparableInit_32f : qoriFilterSeparableInit_32f_L;
+            EXPECT_EQ(init(row, column, kernel.size(), qorPixel32f, channels, get()), qorResultOk);
+        }
     }
     QoriFilterSeparableSpec* get() const { return reinterpret_cast<QoriFilterSeparableSpec*>(memory.data()); }
 

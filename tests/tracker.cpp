@@ -286,7 +286,7 @@ TYPED_TEST(EveryTracker, StaysCloseToTheMethodWithAnyRegion)
     Pyramid<TypeParam> first(size, 2, 2, waves(0, 0)), second(size, 2, 2, waves(3.3, -2.2));
     Random random(2);
     const Points points = scattered(100, size, 0, random);
-    for (const Settings settings : {Settings{7, 2, size}, {12, 2, {200, 200}}, {21, 1}}) {
+    for (const Settings settings : {Settings{7, 2, size}, {12, 2, {200, 200}}, {21, 1}, {63, 1, size}}) {
         const std::vector<Track> tracks = track(first, second, points, points, settings);
         int close = 0;
         for (size_t i = 0; i < points.size(); ++i) {
