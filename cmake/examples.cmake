@@ -17,4 +17,9 @@ endforeach()
 
 add_test(NAME example_refuses_other_files COMMAND example_edges ${PROJECT_SOURCE_DIR}/README.md)
 set_tests_properties(example_refuses_other_files PROPERTIES WILL_FAIL ON)
+add_test(NAME example_tells_of_a_cut_file COMMAND sh -c "head -c 33 \"$1\" > cut.png && \"$0\" cut.png"
+    $<TARGET_FILE:example_edges> ${PROJECT_SOURCE_DIR}/examples/edges.png)
+set_tests_properties(example_tells_of_a_cut_file PROPERTIES PASS_REGULAR_EXPRESSION "as a picture: [A-Za-z]")
+add_test(NAME example_finds_the_drawn_segments COMMAND example_segments)
+set_tests_properties(example_finds_the_drawn_segments PROPERTIES PASS_REGULAR_EXPRESSION "^17 segments")
 add_dependencies(tests examples)

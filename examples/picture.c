@@ -48,8 +48,10 @@ Picture openPicture(int argc, char** argv)
 {
     int width = 600, height = 360, channels;
     uint8_t* file = NULL;
-    if (argc > 1 && !(file = stbi_load(argv[1], &width, &height, &channels, 1)))
-        fail("%s cannot be read as a picture: %s.", argv[1], stbi_failure_reason());
+    if (argc > 1 && !(file = stbi_load(argv[1], &width, &height, &channels, 1))) {
+        const char* reason = stbi_failure_reason(); /* empty for a PNG file that ends between two chunks */
+        fail("%s cannot be read as a picture: %s.", argv[1], reason && *reason ? reason : "it is cut short or damaged");
+    }
 
     const size_t pixels = (size_t)width * height;
     const Picture picture = {{width, height}, pixels, allocate(pixels), allocate(3 * pixels)};
