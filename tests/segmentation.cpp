@@ -255,7 +255,7 @@ TEST(FloodFill, StaysInsideItsBufferWhateverTheShape)
                 }
 }
 
-TEST(FloodFill, TreatsNaNAndZerosAsTold)
+TEST(FloodFill, ZerosAreEqualAndNaNStopsAllButTheFirstRunOfAGradient)
 {
     const float nan = std::numeric_limits<float>::quiet_NaN();
     constexpr int width = 12;

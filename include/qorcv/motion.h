@@ -11,10 +11,10 @@ extern "C" {
    y; between pixels, the four neighbours are mixed bilinearly. Source and destination must not overlap unless it is
    said. */
 
-/* Sub-pixel copy: dst(x, y) is the source at (x + fx, y + fy), where fx and fy, from 0 to 1, are the fractions of dx
-   and dy. Move `src` by the whole pixels yourself: -0.25 acts as 0.75, and what is not finite as 0. One more column and
-   one more row than the region are always read. A copy into the same type may run in place, with the same pointer and
-   step.
+/* Sub-pixel copy: samples the source a fraction fx of a pixel further right, and fy further down. These lie from 0 to 1
+   and come from dx and dy. Move `src` by the whole pixels yourself: -0.25 acts as 0.75, and what is not finite as 0.
+   One more column and one more row than the region are always read. A copy into the same type may run in place, with
+   the same pointer and step.
 
    Copies into floats raise a fraction to at least 1e-6 (fy of an integer source: 1e-9), so that they differ a little
    from their source even at offset 0. The _Sfs form multiplies by 2 to the power -scaleFactor and saturates: -8 gives

@@ -20,7 +20,7 @@ enum {
     qorResultRegionClipped = 48,       /* a region reaches beyond the image: only the part inside was worked on */
 
     qorResultBadArgument = -5,
-    qorResultBadSize = -6,        /* a width, height, length or count below 1, or one that contradicts another */
+    qorResultBadSize = -6,        /* a size or a count is 0 or negative, or does not go with another one */
     qorResultRegionReversed = -7, /* the second corner of a region lies before the first */
     qorResultNullPointer = -8,
     qorResultDivideByZero = -10,

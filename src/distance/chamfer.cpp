@@ -1,6 +1,5 @@
-// Chamfer distances: the least total weight of a chain of steps that leads from a zero of the source to a pixel and
-// stays inside the region. A step goes to one of the four neighbours (axial), to a diagonal one, or like a chess
-// knight.
+// Chamfer distances: what the cheapest way from a zero of the source to a pixel costs, within the region.
+// Each kind of step has its price: to one of the four neighbours (axial), to a diagonal one, or like a chess knight.
 
 #include "distance/detours.h"
 #include "distance/passes.h"

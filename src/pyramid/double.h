@@ -1,4 +1,4 @@
-// The shortcut up for the kernel 1 4 6 4 1 at rate 2. Along each axis a sample b between a and c becomes the two
+// The shortcut for doubling with the taps 1 4 6 4 1. Along each axis a sample b between a and c becomes the two
 // values a + 6b + c and 4b + 4c, in eighths. Source rows are expanded so into a ring of three, as words for 8-bit
 // images, and each of them gives two destination rows.
 #pragma once

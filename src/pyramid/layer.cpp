@@ -1,5 +1,5 @@
-// The sizes of layer states, and their initialisers. These normalise the first half and the centre of the caller's
-// kernel: float taps to a sum of 1, integer taps to a sum of about 2^13, or 2^12 for 16-bit images going down.
+// The sizes of layer states, and their initialisers. These take a kernel up to its middle tap, mirror that, and scale
+// it: float taps to a sum of 1, integer taps to a sum of about 2^13, or 2^12 for 16-bit images going down.
 
 #include "pyramid/layer.h"
 

@@ -1,5 +1,5 @@
-// The six circles on which corners are sought. Each begins straight below its centre and runs through the left side,
-// the top and the right side, from pixel to neighbouring pixel. Points half its length apart lie opposite.
+// The six circles on which corners are sought. Each is a closed chain of touching pixels, listed clockwise from the one
+// straight below its centre. Points half its length apart lie opposite.
 #pragma once
 
 #include <cstddef>

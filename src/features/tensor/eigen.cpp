@@ -35,8 +35,8 @@ void solve(Gradient<Pixel> gradient, QoriEigenKernel kernel, int window, QoriBor
     Workspace memory(buffer);
     gradient.image = apartFrom(dst, gradient, memory);
 
-    // A constant border has the border value for each product. With qoriEigenSobel that counts for a dx of left minus
-    // right, whose sign the vectors undo; ours is right minus left.
+    // A constant border has the border value for each product. With qoriEigenSobel the value stands for products with a
+    // dx of left minus right. The sweep forms right minus left, so there the mixed product takes the other sign.
     const float value = gradient.borderValue, mixed = kernel == qoriEigenSobel ? -value : value;
     const QoriBorderWord edge = border == qoriEdgeMemAll ? QoriBorderWord(qoriEdgeMirror) : border & ~qoriEdgeMemAll;
     const Window means{window, Border(edge), {value, mixed, value}};

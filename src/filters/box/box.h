@@ -5,7 +5,7 @@
 
 namespace qor::filters::box {
 
-// What the interface reports as the size of the work buffer of `boxMean`.
+// The bytes of a work buffer for `boxMean`. The size that Harris's query reports is built on it.
 constexpr Bytes boxMeanBufferSize(ptrdiff_t width, ptrdiff_t height, QoriRegionSize mask)
 {
     const Bytes w = mask.width, h = mask.height, outerWidth = width + w - 1, outerHeight = height + h - 1;

@@ -37,7 +37,7 @@ void deriveInPlace(const Derivative& derivative, const Image<float>& image, cons
     deriveRows<K>(Strip<float>{src, border, value, 0, image.width}, buffer, write, derivative);
 }
 
-// What the interface reports as the size of a derivative's work buffer.
+// The bytes of a work buffer for one derivative.
 template<class Pixel>
 constexpr Bytes derivativeBufferSize(ptrdiff_t width, int K)
 {
