@@ -1,3 +1,5 @@
+/* The small library that qorCV itself depends on. A program that calls it must link it as well: with -lqorcore, or in
+   CMake with qorcv::core. */
 #ifndef QORCORE_H
 #define QORCORE_H
 

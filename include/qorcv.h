@@ -7,7 +7,8 @@
                   It is a multiple of the element's size, and no shorter than a row unless a family allows that
      a region     `roi`: the width and height in pixels
    The channels of a pixel lie side by side. x runs to the right, y down. Source and destination must not overlap unless
-   a family allows it. Pixels need no alignment beyond that of their type.
+   a family allows it. Pixels need no alignment beyond that of their type. With a step that is a multiple of 2048
+   bytes, functions with tall windows can take up to twice as long; 64 bytes more a row cure that.
 
    NAMES read qori<Operation>_<types>_<layout>:
      8u 8s 16u 16s 32s 32f 64f   bits of an element; unsigned, signed or float. 1u: eight pixels a byte

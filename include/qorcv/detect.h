@@ -23,13 +23,18 @@ extern "C" {
 
        qoriSqrIntegral_8u32s64f_C1R(src, srcStep, sums, sumStep, squares, squareStep, picture, 0, 0);
        qoriRectStdDev_32s32f_C1R(sums, sumStep, squares, squareStep, norms, normStep, roi, window);
-       memset(mask, 1, (size_t)maskStep * roi.height);
-       int32_t alive = roi.width * roi.height;
+       int32_t alive = 0;
+       for (y = 0; y < roi.height; ++y)
+           for (x = 0; x < roi.width; ++x)
+               alive += mask[y * maskStep + x] = norms[y * (normStep / 4) + x] >= 2;
        for (i = 0; i < stageCount && alive > 0; ++i)
            qoriApplyHaarClassifier_32s32f_C1R(sums, sumStep, norms, normStep, mask, maskStep, roi, &alive,
                                               stageThresholds[i], stages[i]);
 
-   Where the mask is not 0 now, an object has its top left corner. For larger objects, shrink the picture and repeat.
+   The mask starts as 0 where the norm is small, here below 2 gray levels: a flat window has the norm 0, and then no
+   classifier's threshold counts, so that a white patch can pass as thousands of objects.
+
+   Where the mask is not 0 in the end, an object has its top left corner. For larger ones shrink the picture and repeat.
    With tilted classifiers, call qoriTiltHaarFeatures after the initialiser, make a tilted table of each picture as
    well, and apply the stages with qoriApplyMixedHaarClassifier. A tilted rectangle can leave the window on any side,
    and nothing checks that: keep its corners inside, or shrink roi and move all pointers inwards. */

@@ -66,7 +66,8 @@ QorResult qoriFastMarching_8u32f_C1R(const uint8_t* mask, int32_t maskStep, floa
 
    radius     At least 1, else qorResultBadArgument. Start from 3: a larger one blurs, and time grows with its square.
    flag       0: the neighbours weigh most that lie in the direction in which the distances rise.
-              1: those weigh most whose level lines point to the pixel; faster, and a good one to start from.
+              1: those weigh most whose level lines point to the pixel; a good one to start from. Its run is mostly a
+              tenth to a quarter faster, but marching and the initialiser often take as long as a run, or longer.
               Others give qorResultBadArgument.
    channels   1 or 3, else qorResultChannelsUnsupported. Initialiser and run must be those for this number.
    distances  How deep each pixel lies in the mask: above 0 inside, 0 or less outside. In the maps of fast marching and

@@ -82,12 +82,14 @@ QorResult qoriHoughLine_Region_8u32f_C1R(const uint8_t* src, int32_t srcStep, Qo
 /* The probabilistic Hough transform finds segments with their two ends. The edge pixels vote in a random order, the
    same at every call. When a line has `threshold` votes, it is followed from the last voter to both sides, across gaps
    of up to `lineGap` pixels. What is found is a segment if its ends lie `lineLength` or more apart in x or in y.
-   No pixel serves two segments. For 1920x1080, start from threshold 80, length 30, gap 5, and `delta` as above.
+   No pixel serves two segments. The votes of a line spread over neighbouring cells, so it needs clearly more pixels
+   than the threshold, about twice as many, however short `lineLength` is. For lines of 80 pixels and more, start from
+   threshold 40, length 40, gap 5, and `delta` as above.
 
        qoriHoughProbLineGetSize_8u_C1R(roi, delta, &specSize, &bufferSize);
        spec = malloc(specSize); buffer = malloc(bufferSize); ends = malloc(2 * maxLines * sizeof(QoriPos));
        qoriHoughProbLineInit_8u32f_C1R(roi, delta, 0, spec);
-       qoriHoughProbLine_8u32f_C1R(src, srcStep, roi, 80, 30, 5, ends, maxLines, &count, buffer, spec);
+       qoriHoughProbLine_8u32f_C1R(src, srcStep, roi, 40, 40, 5, ends, maxLines, &count, buffer, spec);
 
    Segment i runs from ends[2 * i] to ends[2 * i + 1]; they come as they are found, not by strength. `srcStep` is not
    checked, and may be negative. A spec serves any region whose buffer was sized with the same delta.
@@ -116,9 +118,11 @@ QorResult qoriHoughProbLine_8u32f_C1R(const uint8_t* src, int32_t srcStep, QoriR
 
    The window is 1 or more (else qorResultBadSize); an even one reaches a pixel further right and down. qoriDerivScharr
    and qoriDerivCentral want qoriMask3x3 (else qorResultMaskSizeUnsupported); unknown kernels give
-   qorResultKernelTypeUnsupported. A side in memory is read as far as window and kernel reach together; beyond a
-   constant border the products are 0. The source's step may be anything from 0 up. The source as destination gives
-   qorResultInPlaceUnsupported. The size query takes the source's type, qorPixel8u or qorPixel32f, and 1 channel. */
+   qorResultKernelTypeUnsupported. A side in memory is read as far as window and kernel reach together. Beyond a
+   constant border the products are 0; the other borders continue the products as they do the pixels, so the rim, half a
+   window wide, differs from that of a padded image. The source's step may be anything from 0 up. The source as
+   destination gives qorResultInPlaceUnsupported. The size query takes the source's type, qorPixel8u or qorPixel32f, and
+   1 channel. */
 QorResult qoriHarrisCornerGetBufferSize(QoriRegionSize roi, QoriMaskCode mask, int32_t window, QorPixelType type,
                                         int32_t channels, int32_t* bufferSize);
 QorResult qoriHarrisCorner_8u32f_C1R(const uint8_t* src, int32_t srcStep, float* dst, int32_t dstStep,
@@ -235,8 +239,8 @@ QorResult qoriFastNInit(QoriRegionSize srcSize, int32_t circleRadius, int32_t ar
                         int32_t options, float threshold, QorPixelType dataType, int32_t channels, QoriFastNSpec* spec);
 
 /* Searches a region and counts its corners. src is the first pixel of the whole image, while the map and the scores
-   begin at the region's. They hold what a search of the whole image has there, with suppression too. A byte of the map
-   is 0x40 for a bright arc, 0x80 for a dark one, and 0, like the score, where there is no corner.
+   begin at the region's. They hold what a search of the whole image has there, with suppression too. Both are 0 where
+   there is no corner. At a corner the map has bit 0x40 set if the arc is brighter than the pixel, 0x80 if it is darker.
 
    With qoriFastNOrientation its low six bits are the bin of the direction in which the circle is brightest. Bin 0
    begins at the left, and a quarter turn on lies down. An angle just below a full turn can round up to the bin

@@ -614,7 +614,10 @@ QorResult qoriGrayErodeBorder_32f_C1R(const float* src, int32_t srcStep, float* 
    Reconstruction by dilation grows the marker image into its neighbours until nothing changes, and holds it at or below
    the mask image all the time; by erosion it shrinks and is held at or above the mask. The norm tells the neighbours:
    qoriNormL1 for 4, qoriNormInf for 8. A marker pixel on the wrong side of its mask pixel starts at the mask. A NaN in
-   the mask limits nothing, and one in the marker does not spread. */
+   the mask limits nothing, and one in the marker does not spread.
+
+   The time grows with the pixels times the turns of the longest way along which a value spreads. A photograph takes
+   milliseconds, but a corridor that winds through all of 1024x1024 pixels can take many seconds. */
 QorResult qoriMorphReconstructGetBufferSize(QoriRegionSize roi, QorPixelType dataType, int32_t channels,
                                             int32_t* bufferSize);
 QorResult qoriMorphReconstructDilate_8u_C1IR(const uint8_t* mask, int32_t maskStep, uint8_t* marker, int32_t markerStep,

@@ -20,7 +20,7 @@ typedef struct QoriFillRegion
    it is written at the end. A seed outside the image gives qorResultValueOutOfRange.
 
    Pixels that are equal to the seed. Where the seed holds the new value already, nothing is written, nor is the
-   record. */
+   record. Among floats -0 equals 0, and a NaN equals nothing and lies in no range: a seed on one is filled alone. */
 QorResult qoriFloodFillGetSize(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriFloodFill_4Con_8u_C1IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed, uint8_t newVal,
                                      QoriFillRegion* region, uint8_t* buffer);
@@ -88,7 +88,8 @@ QorResult qoriFloodFill_Range8Con_32f_C3IR(float* image, int32_t step, QoriRegio
                                            QoriFillRegion* region, uint8_t* buffer);
 
 /* Pixels from `lowDiff` below the value of a neighbour that has joined to `upDiff` above it. A negative
-   difference gives qorResultValueOutOfRange. */
+   difference gives qorResultValueOutOfRange. A NaN stops the fill, but not on its way from the seed straight to the
+   left and right: there the NaN joins, and so does the pixel behind it. */
 QorResult qoriFloodFillGetSize_Grad(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriFloodFill_Grad4Con_8u_C1IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed, uint8_t newVal,
                                          uint8_t lowDiff, uint8_t upDiff, QoriFillRegion* region, uint8_t* buffer);
@@ -174,7 +175,8 @@ enum {
 
    qoriSegmentBySweeps: also with qoriNormL2 (steps of 11 and 15) and qoriNormFastMarching, which part a plateau more
    nearly by the Euclidean distance. The time grows with the pixels times the turns, up and down, of the longest way.
-   With both line flags, lines look at 4 neighbours, for floats at 8.
+   With both line flags, lines look at 4 neighbours, for floats at 8. Sweeps cut a slope in steps, which can lie far
+   from its ridge: to split touching objects at their neck, scale their negated distances to bytes and use queues.
 
    Any other norm, or no method, gives qorResultBadArgument. Floats are flooded by sweeps only: queues give
    qorResultModeUnsupported. They may be infinite; a NaN counts as minus infinity, and -0 as 0. */

@@ -1,4 +1,10 @@
 #include <iostream>
+#include <qorcore.h>
 #include <qorcv.h>
 
-int main() { std::cout << qorcvGetLibVersion()->versionText << '\n'; }
+int main()
+{
+    int32_t cache = 0;
+    qorGetMaxCacheSizeB(&cache);
+    std::cout << qorcvGetLibVersion()->versionText << ", " << cache << " bytes of cache\n";
+}
