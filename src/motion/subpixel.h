@@ -91,9 +91,21 @@ void mixStrips(const Image<const In> src, const Image<Out> dst, const Mix mix)
     });
 }
 
+inline void mixByteRows(const Image<const uint8_t> src, const Image<uint8_t> dst, const ByteMix mix)
+{
+    for (ptrdiff_t y = 0; y < dst.height; ++y) {
+        const uint8_t *upper = src.row(y), *lower = src.row(y + 1);
+        writePieces(dst.row(y), dst.width, PieceOf<32>(),
+                    [&](ptrdiff_t x, auto) { return mix.thirtyTwoAmong(upper + x, lower + x); });
+    }
+}
+
 template<class In, class Out, class Mix>
 [[gnu::flatten, gnu::noinline]] void mixRows(const Image<const In> src, const Image<Out> dst, const Mix mix)
 {
+    if constexpr (std::is_same_v<Out, uint8_t>)
+        if (dst.width >= 32) return mixByteRows(src, dst, ByteMix(mix));
+
     const Output output(dst);
     auto mixRow = [&](const In* upper, const In* lower, Out* out) {
         auto piece = [=](ptrdiff_t x, auto n) {
@@ -112,25 +124,13 @@ template<class In, class Out, class Mix>
     for (ptrdiff_t y = 0; y < dst.height; ++y) mixRow(src.row(y), src.row(y + 1), dst.row(y));
 }
 
-[[gnu::flatten, gnu::noinline]] inline void mixByteRows(const Image<const uint8_t> src, const Image<uint8_t> dst,
-                                                        const ByteMix mix)
-{
-    for (ptrdiff_t y = 0; y < dst.height; ++y) {
-        const uint8_t *upper = src.row(y), *lower = src.row(y + 1);
-        writePieces(dst.row(y), dst.width, PieceOf<32>(),
-                    [&](ptrdiff_t x, auto) { return mix.thirtyTwoAmong(upper + x, lower + x); });
-    }
-}
-
 // Fills `dst` from a source that has one column and one row more. Both may be the same image.
 template<class In, class Out, class Mix>
 void mixBlock(const Image<const In>& src, const Image<Out>& dst, const Mix& mix)
 {
     constexpr ptrdiff_t small = 64; // so many rows stay in the cache from one strip to the next
-    if (dst.width <= small && dst.height <= small && !isInPlace(src, dst)) return mixStrips(src, dst, mix);
-    if constexpr (std::is_same_v<Out, uint8_t>)
-        if (dst.width >= 32) return mixByteRows(src, dst, ByteMix(mix));
-    mixRows(src, dst, mix);
+    if (dst.width <= small && dst.height <= small && !isInPlace(src, dst)) mixStrips(src, dst, mix);
+    else mixRows(src, dst, mix);
 }
 
 // The samples of a window that lie beyond the image's edges.
