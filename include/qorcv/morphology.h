@@ -378,8 +378,8 @@ QorResult qoriMorphGradientBorder_32f_C4R(const float* src, int32_t srcStep, flo
 
    Here sides in memory serve both stages, so a tile gives what the whole image would: up to 2 * (m / 2) pixels are read
    beyond them, for a mask side of m, and the source step must hold a row with m / 2 of them. The sides
-   qoriEdgeStage1Mem... serve the first stage alone. The hats make negative differences, -0 and NaN 0, unless the mode
-   keeps them. The gradient erodes with the element of the second stage, reads m / 2 pixels beyond sides in memory,
+   qoriEdgeStage1Mem... serve the first stage alone. The hats turn negative differences, -0 and NaN into 0, unless the
+   mode keeps them. The gradient erodes with the element of the second stage, reads m / 2 pixels beyond sides in memory,
    ignores those of a first stage and keeps every difference as it is. */
 QorResult qoriMorphGetSpecSize_L(QoriRegionSizeL roi, QoriRegionSizeL maskSize, QorPixelType dataType, int32_t channels,
                                  int64_t* specSize);
