@@ -115,8 +115,7 @@ void time(benchmark::State& state, Work work, Format format, size_t bytesMoved)
 {
     auto run = [&] {
         if constexpr (std::is_void_v<decltype(work())>) work();
-        else if (const QorResult result = work(); result < 0)
-            state.SkipWithError(("status " + std::to_string(result)).c_str());
+        else if (const QorResult result = work(); result < 0) state.SetLabel("status " + std::to_string(result));
         benchmark::ClobberMemory();
     };
     const double best = quickest([&] { return state.KeepRunning(); }, run);

@@ -13,7 +13,7 @@ class Table : public benchmark::BenchmarkReporter
     {
         for (const Run& run : runs) {
             std::printf("%-60s ", run.run_name.function_name.c_str());
-            if (run.error_occurred) std::printf("%s\n", run.error_message.c_str());
+            if (!run.report_label.empty()) std::printf("%s\n", run.report_label.c_str());
             else
                 std::printf("%10.3f %10.2f\n", double(run.counters.at("ns/pixel")), double(run.counters.at("memcpys")));
             std::fflush(stdout);
