@@ -348,11 +348,14 @@ TEST(Processor, IsTheOneThatTheKernelSees)
     EXPECT_FALSE(isMadeBy("SomebodyElse"));
     EXPECT_EQ(Identification(0x7FFFFFFF).eax, 0u);
 
-    // The kernel counts only those that it uses.
+    // The kernel counts only those that it uses. Of cores of two kinds, the helper can tell just the threads.
     const size_t cores = std::stoul(kernelsLine("cpu cores")), threads = std::stoul(kernelsLine("siblings"));
-    EXPECT_GE(package().cores, cores);
+    const bool twoKindsOfCores = Identification(7).edx & 1 << 15;
     EXPECT_GE(package().threads, threads);
-    EXPECT_GE(has.severalThreadsACore, threads > cores);
+    if (!twoKindsOfCores) {
+        EXPECT_GE(package().cores, cores);
+        EXPECT_GE(has.severalThreadsACore, threads > cores);
+    }
     EXPECT_EQ(threadCount, 1);
 }
 

@@ -88,6 +88,7 @@ struct Package
     unsigned cores, threads;
 };
 
+// Where cores are of two kinds, these are counted as if all were like the caller's.
 inline Package package()
 {
     // Older processors lack the leaf of the topology, and tell the two numbers in others.
