@@ -100,4 +100,7 @@ void bench::cases()
     measure<float, float>("qoriAbsDiff_32f_C1R, in place", [](auto a, auto b) {
         return qoriAbsDiff_32f_C1R(a.data, a.step, b.data, b.step, a.data, a.step, a.size);
     });
+    measure<uint8_t>("qoriAbsDiffC_8u_C1R, in place", [](auto image) {
+        return qoriAbsDiffC_8u_C1R(image.data, image.step, image.data, image.step, image.size, 100);
+    });
 }

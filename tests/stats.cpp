@@ -441,19 +441,25 @@ static void checkDifferences(Function function, ConstantFunction withConstant, s
     Random random(13);
     for (int width = 1; width <= 70; ++width) {
         SCOPED_TRACE(testing::Message() << channels << " channels, width " << width);
-        const TestImage<T> a(width, 2, channels), b(width, 2, channels), result(width, 2, channels);
+        const TestImage<T> a(width, 2, channels), b(width, 2, channels);
         random.fill(a);
         random.fill(b);
         b.at(0, 0) = a.at(0, 0);
         const int step = int(a.step());
-        EXPECT_EQ(function(a.data(), step, b.data(), step, result.data(), step, a.size()), 0);
-        EXPECT_TRUE(samePixels(result, [&](int x, int y, int c) { return distance(a.at(x, y, c), b.at(x, y, c)); }));
+        auto check = [&](auto call, auto expected) {
+            const TestImage<T> result(width, 2, channels), inPlace = a;
+            EXPECT_EQ(call(a.data(), result.data()), 0);
+            EXPECT_EQ(call(inPlace.data(), inPlace.data()), 0);
+            EXPECT_TRUE(samePixels(result, expected));
+            EXPECT_TRUE(samePixels(inPlace, expected));
+        };
+        check([&](const T* src, T* dst) { return function(src, step, b.data(), step, dst, step, a.size()); },
+              [&](int x, int y, int c) { return distance(a.at(x, y, c), b.at(x, y, c)); });
         for (const Value value : constants) {
             const T constant = std::is_same_v<T, float> ? T(value) : T(std::clamp<Value>(value, lowest<T>, highest<T>));
-            EXPECT_EQ(withConstant(a.data(), step, result.data(), step, a.size(), value), 0);
-            EXPECT_TRUE(samePixels(result, [&](int x, int y, int) { return distance(a.at(x, y), constant); }));
+            check([&](const T* src, T* dst) { return withConstant(src, step, dst, step, a.size(), value); },
+                  [&](int x, int y, int) { return distance(a.at(x, y), constant); });
         }
-        EXPECT_EQ(function(a.data(), step, b.data(), step, a.data(), step, a.size()), 0);
     }
 }
 

@@ -24,21 +24,6 @@ struct Minimum
     static auto of(auto a, auto b) { return smaller(a, b); }
 };
 
-// out[x] = formula(at) for n values, a register at a time, where at(p) is the register at p + x. No byte is touched
-// that these outputs don't need, and `out` may be a row that the formula reads, at x or further on: the last register,
-// which overlaps the one before it, is computed first and stored last.
-template<class T, class Formula>
-[[gnu::always_inline]] inline void combineRows(T* out, ptrdiff_t n, const Formula formula)
-{
-    const ptrdiff_t lastPlace = n - perRegister<T>;
-    if (lastPlace < 0) return storeFirst(out, formula([n](const T* p) { return loadFirst(p, n); }), n);
-    const Register<T> last = formula([lastPlace](const T* p) { return load(p + lastPlace); });
-#pragma GCC unroll 2
-    for (ptrdiff_t x = 0; x < lastPlace; x += perRegister<T>)
-        store(out + x, formula([x](const T* p) { return load(p + x); }));
-    store(out + lastPlace, last);
-}
-
 // Where the neutral value stands in a chain of comparisons. Only infinities and NaNs can tell.
 enum class Neutral { nowhere, first, last };
 

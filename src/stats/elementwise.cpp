@@ -12,14 +12,10 @@ namespace {
 // ---- Absolute differences
 
 template<class T>
-T distance(T a, T b)
+Register<T> distance(Register<T> a, Register<T> b)
 {
-    if constexpr (isFloat<T>) {
-        return std::fabs(a - b);
-    } else {
-        const T most = std::max(a, b);
-        return (most - a) | (most - b); // one of them is 0
-    }
+    if constexpr (isFloat<T>) return magnitude(a - b);
+    else return saturatedDifference(a, b) | saturatedDifference(b, a); // one of them is 0
 }
 
 template<class T, int channels>
@@ -30,8 +26,7 @@ QorResult absDiff(const T* src1, int src1Step, const T* src2, int src2Step, T* d
     if (const QorResult fault = checkImages(sources[0], sources[1], to)) return fault;
     for (ptrdiff_t y = 0; y < to.height; ++y) {
         const T *a = sources[0].row(y), *b = sources[1].row(y);
-        T* out = to.row(y);
-        for (ptrdiff_t x = 0; x < to.values(); ++x) out[x] = distance(a[x], b[x]);
+        combineRows(to.row(y), to.values(), [=](auto at) { return distance<T>(at(a), at(b)); });
     }
     return qorResultOk;
 }
@@ -42,11 +37,10 @@ QorResult absDiffC(const T* src, int srcStep, T* dst, int dstStep, QoriRegionSiz
     const auto source = imageOf(src, srcStep, roi);
     const Image<T> to = imageOf(dst, dstStep, roi);
     if (const QorResult fault = checkImages(source, to)) return fault;
-    const T constant = isFloat<T> ? T(value) : saturated<T>(value);
+    const Register<T> constant = filled(isFloat<T> ? T(value) : saturated<T>(value));
     for (ptrdiff_t y = 0; y < to.height; ++y) {
         const T* a = source.row(y);
-        T* out = to.row(y);
-        for (ptrdiff_t x = 0; x < to.width; ++x) out[x] = distance(a[x], constant);
+        combineRows(to.row(y), to.width, [=](auto at) { return distance<T>(at(a), constant); });
     }
     return qorResultOk;
 }
