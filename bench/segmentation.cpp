@@ -32,12 +32,12 @@ static int disparities(int x, int y)
 }
 
 static const uint8_t one[] = {1, 1, 1};
-static uint8_t value[] = {1, 1, 1};
+static uint8_t value[] = {254, 1, 1}; // what is filled in; no scene of the fills has it
 static QoriFillRegion region;
 static int32_t number;
 
 // Runs call(image, buffer) on a fresh copy of the scene each time; the copy is measured, too. What is flat stays flat
-// and gets another value each time.
+// and gets 255 and 254 in turn: to fill with the value that is there takes no time.
 template<class T, class Call>
 static void run(const std::string& name, Scene* scene, size_t bytesPerPixel, Call call, int channels = 1)
 {
@@ -46,7 +46,7 @@ static void run(const std::string& name, Scene* scene, size_t bytesPerPixel, Cal
             for (int x = 0; x < source.size.width * channels; ++x) source.row(y)[x] = T(scene(x / channels, y));
         copy(source, image);
         return [=, buffer = std::vector<uint8_t>(bytesPerPixel * 1920 * 1080 + 8192)]() mutable {
-            ++value[0];
+            value[0] ^= 1;
             if (scene != flat) copy(source, image);
             return call(image, buffer.data());
         };
