@@ -218,7 +218,8 @@ static void checkDeviations(Random& random, bool tilted, QoriRegionSize roi, Qor
             auto at = [&](int i) { return table.at(x + corners[i].x, y + corners[i].y); };
             return Real(minus(minus(at(0), at(1)), minus(at(2), at(3)))) * inverse;
         };
-        const float variance = std::fma(-meanOf(src), meanOf(src), meanOf(sqr));
+        const volatile Real mean = meanOf(src); // else a compiler may negate before it rounds
+        const float variance = std::fma(-mean, mean, meanOf(sqr));
         const float deviation = std::sqrt(variance < 0 ? 0 : variance);
         if constexpr (isScaled) return int32_t(std::fma(deviation, std::ldexp(1.f, -scaleFactor), 0.5f));
         else return deviation;
