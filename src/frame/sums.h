@@ -163,14 +163,17 @@ Register<int16_t> wordsOf(const Samples<SixteenFrom, Where>& x, ptrdiff_t i)
     return words;
 }
 
+// Rare: a call, vectors or much code here would push the taps of the usual sum out of their registers.
 template<int N, class Where>
-Woven longExactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<SixteenFrom, Where> x)
+[[gnu::always_inline]] inline Woven longExactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k,
+                                                 Samples<SixteenFrom, Where> x)
 {
     float rounded[16];
+#pragma GCC unroll 1
     for (int j = 0; j < 16; ++j) {
         int64_t sum = 0;
         for (ptrdiff_t i = from; i < to; ++i) {
-            oneByOne(); // rare: vectors or a call would push the taps of the usual sum out of their registers
+            oneByOne();
             sum += int64_t(k.taps[i]) * x.where(i)[x.at.x + j];
         }
         rounded[j] = float(sum);
