@@ -1,9 +1,5 @@
-# The examples, in C99. They alone read and write picture files, with stb: without it they are left out.
-find_library(STB stb)
-if(NOT STB)
-    message(STATUS "No examples: they need the package libstb-dev")
-    return()
-endif()
+# The examples, in C99. They alone read and write picture files, with stb.
+find_path(STB stb/stb_image.h REQUIRED)
 
 enable_language(C)
 add_custom_target(examples)
@@ -11,7 +7,7 @@ foreach(name edges track segments)
     add_executable(example_${name} examples/${name}.c examples/picture.c)
     set_target_properties(example_${name} PROPERTIES C_STANDARD 99 C_EXTENSIONS OFF)
     target_compile_options(example_${name} PRIVATE -Wall -Wextra -pedantic)
-    target_link_libraries(example_${name} PRIVATE qorcv::qorcv ${STB} m)
+    target_link_libraries(example_${name} PRIVATE qorcv::qorcv m)
     add_dependencies(examples example_${name})
 endforeach()
 
