@@ -1,3 +1,5 @@
+#include "frame/registers.h"
+
 #include "support/border.h"
 #include "support/faults.h"
 #include "support/pixels.h"
@@ -5,7 +7,6 @@
 
 #include <cfenv>
 #include <cfloat>
-#include <immintrin.h>
 #include <qorcv/pyramid.h>
 #include <vector>
 
@@ -13,9 +14,6 @@ using namespace kit;
 using std::fma;
 
 namespace {
-
-// What does not fit gives the lowest integer.
-int truncated(float v) { return _mm_cvttss_si32(_mm_set_ss(v)); }
 
 using Kernel = std::vector<int>;
 const Kernel three{1, 2, 1}, binomial{1, 4, 6, 4, 1}, five{3, 11, 17, 11, 3}, seven{2, 7, 13, 19, 13, 7, 2};
@@ -301,7 +299,7 @@ struct PlainUp
         for (int p = 0; p < n; ++p) {
             const float inverse = std::abs(weights[p]) > FLT_MIN ? (isByte ? 32768 : 1) / weights[p] : weights[p];
             const int bits = alongRow ? 8 : 22;
-            if (isByte) sums[p] = truncated(fma(float(sums[p]), inverse, float(1 << (bits - 1)))) >> bits;
+            if (isByte) sums[p] = qor::truncated(fma(float(sums[p]), inverse, float(1 << (bits - 1)))) >> bits;
             else sums[p] = float(sums[p]) * inverse;
         }
         return sums;
