@@ -5,8 +5,15 @@
 // with another signature does not compile.
 #define ENTRY(name, ...)                                                                                               \
     extern "C" [[gnu::used]] constinit decltype(&name) const name##_arraddr = __VA_ARGS__;                             \
-    asm(".pushsection .text\n"                                                                                         \
-        ".globl " #name "\n"                                                                                           \
-        ".type " #name ", @function\n" #name ": jmp *" #name "_arraddr(%rip)\n"                                        \
-        ".size " #name ", . - " #name "\n"                                                                             \
-        ".popsection\n");
+    asm(ENTRY_CODE(#name));
+
+#ifdef __APPLE__ // symbols begin with an underscore, and have neither type nor size
+#define ENTRY_CODE(name) ".text\n.globl _" name "\n_" name ": jmp *_" name "_arraddr(%rip)\n"
+#else
+#define ENTRY_CODE(name)                                                                                               \
+    ".pushsection .text\n"                                                                                             \
+    ".globl " name "\n"                                                                                                \
+    ".type " name ", @function\n" name ": jmp *" name "_arraddr(%rip)\n"                                               \
+    ".size " name ", . - " name "\n"                                                                                   \
+    ".popsection\n"
+#endif

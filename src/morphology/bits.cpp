@@ -122,7 +122,7 @@ void filter(const Call& call, StructuringElement element, uint8_t flip)
 
     const ptrdiff_t shared = element.height - 1, pitch = 8 * stride;
     for (ptrdiff_t top = 0, count; top < height; top += count) {
-        count = std::min(bandRows - shared, height - top);
+        count = std::min<ptrdiff_t>(bandRows - shared, height - top);
         for (ptrdiff_t i = 0; i < count + shared; ++i) rows.write(top - element.anchor.y + i, band + i * stride);
         const uint8_t* const results = lineOfBand(band, pitch, (count - 1) * pitch + width, element, room).settle();
         for (ptrdiff_t i = 0; i < count; ++i)
