@@ -133,4 +133,9 @@ TEST(Bits, WorkedNumbers)
     uint8_t bitmap[] = {0x27, 0xFF}; // the source, and beside it the destination
     Prepared(bits, classic, topHat, full(3, 1), {8, 1}).run({bitmap, 2, bitmap, 2, {8, 1}, 1, nullptr, 0, 8});
     EXPECT_EQ(bitmap[1], 0x20);
+
+    uint8_t white = 0xFF, valueAndResult = 0;
+    Prepared(bits, large, gradient, full(3, 1), {8, 1})
+        .run({&white, 8, &valueAndResult, 8, {8, 1}, qoriEdgeConstant, &valueAndResult});
+    EXPECT_EQ(valueAndResult, 0x81);
 }

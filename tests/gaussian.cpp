@@ -208,11 +208,12 @@ static void checkBits(const Kind<T, channels>& kind, int width, int height, int 
     const T values[] = {T(-3), 77, 130};
     const TestImage<T> src(width, height, channels, {.around = inMemory(border, size / 2)});
     Random(width).fill(src);
+    std::copy_n(values, channels, src.data());
     const Model<T, channels> expected(src, border, values, size, sigma);
     const TestImage<T> dst(width, height, channels);
     smooth(kind, src, dst, size, sigma, border, values);
     EXPECT_TRUE(samePixels(dst, expected));
-    smooth(kind, src, src, size, sigma, border, values); // in place
+    smooth(kind, src, src, size, sigma, border, src.data()); // in place, with a value that is overwritten
     EXPECT_TRUE(samePixels(src, dst));
 }
 

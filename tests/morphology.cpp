@@ -56,10 +56,12 @@ void check(const Form& form, const Case& c, Random& random)
     if constexpr (std::is_floating_point_v<T>)
         if (!c.mask.isFullAndOdd()) sprinkleOddFloats(random, src);
 
-    const TestImage<T> expected = byDefinition(src, c.api, c.operation, c.mode, c.mask, c.border, value.data());
+    // The border value is a pixel that is overwritten.
     const bool inPlace = (c.operation == opening || c.operation == closing) && random.value(0, 1);
     const TestImage<T>& dst = inPlace ? src : separate;
-    const T* const valueIfNeeded = (c.border & 15) == qoriEdgeConstant ? value.data() : nullptr;
+    std::copy_n(value.data(), form.channels, dst.data());
+    const TestImage<T> expected = byDefinition(src, c.api, c.operation, c.mode, c.mask, c.border, value.data());
+    const T* const valueIfNeeded = (c.border & 15) == qoriEdgeConstant ? dst.data() : nullptr;
     const Prepared prepared(form, c.api, c.operation, c.mask, c.roi, c.mode);
     ASSERT_EQ(prepared.run(argumentsOf(src, dst, c.border, valueIfNeeded)), qorResultOk);
     ASSERT_TRUE(samePixels(dst, expected));

@@ -243,7 +243,8 @@ QorResult filterRows(const TestImage<typename P::Src>& src, const TestImage<type
     for (int y = 0; y < dst.height; ++y) rows.push_back(dst.row(y));
     const auto borderValue = [&] {
         if constexpr (P::channels == 1) return *value;
-        else return value;
+        else if constexpr (!std::is_same_v<typename P::Src, typename P::Dst>) return value;
+        else return std::copy_n(value, P::channels, dst.data()) - P::channels; // it is overwritten
     }();
     auto filter = [&](auto... divisor) {
         return P::filter(src.data(), src.step(), rows.data(), src.size(), taps.data(), int(taps.size()), anchor, border,

@@ -144,6 +144,7 @@ static void checkWindows(const Filter<S, D, Value>& filter, std::pair<int, int> 
             for (int c = 0; c < filter.channels; ++c) small(src.at(x, y, c));
     const TestImage<D> dst(width, height, filter.channels);
     const S values[] = {9, 5, 7, 3};
+    std::copy_n(values, filter.channels, src.data());
     filter(src, dst, border, values, kernel);
 
     const Bordered source{src, border, values, true};
@@ -159,7 +160,7 @@ static void checkWindows(const Filter<S, D, Value>& filter, std::pair<int, int> 
     }));
     if constexpr (std::is_same_v<S, D>) {
         if (border > 15) return;
-        filter(src, src, border, values, kernel);
+        filter(src, src, border, src.data(), kernel); // the value is overwritten
         ASSERT_TRUE(samePixels(src, dst));
     }
 }

@@ -90,6 +90,15 @@ private:
     static constexpr ptrdiff_t memory(QoriBorderWord flag) { return flag ? Ends::endless : 0; }
 };
 
+// A constant border's value, copied: the caller may name a pixel that the run overwrites. Others are not read.
+template<class T, size_t channels>
+const T* copiedValue(const T* value, QoriBorderWord border, T (&copy)[channels])
+{
+    if (!value || (border & 15) != qoriEdgeConstant) return value;
+    std::copy_n(value, channels, copy);
+    return copy;
+}
+
 // A pixel as nothing but its bits, at any address.
 template<class Int, int n>
 struct [[gnu::packed, gnu::may_alias]] PixelBits

@@ -170,7 +170,8 @@ QorResult largeBits(const uint8_t* src, int64_t srcStep, int32_t srcBitOffset, u
                     const Spec* spec, uint8_t* buffer)
 {
     const Plane from{(uint8_t*)src, srcStep, srcBitOffset}, to{dst, dstStep, dstBitOffset};
-    return operation({packedForm, false, from, to, roi, border, value, spec, buffer});
+    uint8_t copy[1];
+    return operation({packedForm, false, from, to, roi, border, copiedValue(value, border, copy), spec, buffer});
 }
 
 } // namespace

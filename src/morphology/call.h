@@ -2,6 +2,7 @@
 // once for all forms, classic and with 64-bit sizes. What depends on the type is reached through its `Form`.
 #pragma once
 
+#include "border/border.h"
 #include "frame/checks.h"
 #include "morphology/element.h"
 
@@ -98,18 +99,21 @@ inline constexpr Form formOf{typeOf<T>,      sizeof(T),        channels, 8 * siz
 
 template<Operation operation, class T, int channels, class Spec>
 QorResult classic(const T* src, int32_t srcStep, T* dst, int32_t dstStep, QoriRegionSize roi, QoriBorderWord border,
-                  GivenPixel<T, channels> value, const Spec* spec, uint8_t* buffer)
+                  GivenPixel<T, channels> given, const Spec* spec, uint8_t* buffer)
 {
     const Plane from{(uint8_t*)src, srcStep}, to{(uint8_t*)dst, dstStep};
-    return operation(
-        {formOf<T, channels>, true, from, to, {roi.width, roi.height}, border, channelsOf(value), spec, buffer});
+    T copy[channels];
+    const T* const value = copiedValue(channelsOf(given), border, copy);
+    return operation({formOf<T, channels>, true, from, to, {roi.width, roi.height}, border, value, spec, buffer});
 }
 
 template<Operation operation, class T, int channels, class Spec>
 QorResult large(const T* src, int64_t srcStep, T* dst, int64_t dstStep, QoriRegionSizeL roi, QoriBorderWord border,
-                const T* value, const Spec* spec, uint8_t* buffer)
+                const T* given, const Spec* spec, uint8_t* buffer)
 {
     const Plane from{(uint8_t*)src, srcStep}, to{(uint8_t*)dst, dstStep};
+    T copy[channels];
+    const T* const value = copiedValue(given, border, copy);
     return operation({formOf<T, channels>, false, from, to, roi, border, value, spec, buffer});
 }
 

@@ -244,6 +244,8 @@ QorResult run(const T* src, int64_t srcStep, T* dst, int64_t dstStep, QoriRegion
     const int32_t kernelSize = headerOf(spec).kernelSize;
     if (!isKernelSize(kernelSize)) return qorResultBadArgument;
 
+    T copy[channels];
+    value = copiedValue(value, border, copy);
     withLength<3, 5, 7, 9>(kernelSize, [&](auto size) {
         const HalfKernel<size> k(tapsOf<float>(spec, 64), kernelSize / 2);
         smooth<T, channels>(imageOf<channels>(src, srcStep, roi), imageOf<channels>(dst, dstStep, roi), Border(border),

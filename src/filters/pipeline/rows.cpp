@@ -58,6 +58,8 @@ QorResult rowPipeline(const Src* src, int srcStep, Dst* const* dst, QoriRegionSi
     if (std::is_same_v<Tap, uint16_t> ? divisor < 1 : divisor == 0) return qorResultBadArgument;
     if (!Border::accepts(border)) return qorResultBorderUnsupported;
 
+    Src copy[channels];
+    values = copiedValue(values, border, copy);
     const ptrdiff_t reach = kernelSize - 1;
     const RowPass<Src, Dst, channels> pass{{image, Border(border).columns, values, anchor, reach - anchor,
                                             Workspace(buffer).take<Src>(3 * reach * channels)},

@@ -95,6 +95,8 @@ QorResult run(const S* src, int64_t srcStep, D* dst, int64_t dstStep, QoriRegion
     const auto header = valueAt<Spec>(spec);
     if (header.tapsKind != (wholeTaps<S> ? Spec::taps16s : Spec::taps32f)) return qorResultSpecMismatch;
 
+    S copy[channels];
+    value = copiedValue(value, border, copy);
     runWithDenormals([&] { filter<S, D, channels>(from, to, Border(border), value, header, buffer); });
     return qorResultOk;
 }
