@@ -5,6 +5,7 @@
 
 #include "support/border.h"
 #include "support/pixels.h"
+#include "support/traps.h"
 
 #include <array>
 
@@ -24,6 +25,7 @@ struct Filter
         int32_t bytes = 0;
         ASSERT_EQ(size(src.size(), 11 * window, &bytes), 0);
         const WorkBuffer buffer(bytes);
+        const Traps traps;
         ASSERT_EQ(
             run(src.data(), src.step(), dst.data(), dst.step(), src.size(), 11 * window, border, value, buffer.data()),
             0);
@@ -224,6 +226,18 @@ TEST(Fixed, AddsFloatsInTheSameOrderEverywhere)
                     rowSums(source, 5, x, y, 0, [](const auto& b) { return (b[0] - b[4]) + 2 * (b[1] - b[3]); });
                 return (r[4] - r[0]) + 2 * (r[3] - r[1]);
             });
+        }
+}
+
+// Windows that begin in a row and end behind it hold infinities whose sum is none.
+TEST(Fixed, RaisesNothingThatNoWindowHolds)
+{
+    for (const auto& filter : {lowpass32f, laplacian32f, cross32f})
+        for (const float last : {INFINITY, -INFINITY}) {
+            const TestImage<float> src(20, 3), dst(20, 3);
+            Random(1).fill(src);
+            src.at(5, 1) = INFINITY, src.at(19, 1) = last;
+            filter(src, dst, 3, qoriEdgeConstant, 0);
         }
 }
 

@@ -10,6 +10,7 @@
 #include "support/border.h"
 #include "support/memory.h"
 #include "support/pixels.h"
+#include "support/traps.h"
 
 using namespace kit;
 
@@ -247,6 +248,7 @@ QorResult filterRows(const TestImage<typename P::Src>& src, const TestImage<type
         else return std::copy_n(value, P::channels, dst.data()) - P::channels; // it is overwritten
     }();
     auto filter = [&](auto... divisor) {
+        const Traps traps;
         return P::filter(src.data(), src.step(), rows.data(), src.size(), taps.data(), int(taps.size()), anchor, border,
                          borderValue, divisor..., buffer.data());
     };
@@ -270,6 +272,7 @@ QorResult filterColumns(const std::vector<const typename P::Src*>& rows, const T
     EXPECT_EQ(P::bufferSize(dst.size(), int(taps.size()), &size), 0);
     const WorkBuffer buffer(size, WorkBuffer::atPage);
     auto filter = [&](auto... divisor) {
+        const Traps traps;
         return P::filter(rows.data(), dst.data(), dst.step(), dst.size(), taps.data(), int(taps.size()), divisor...,
                          buffer.data());
     };
@@ -552,24 +555,40 @@ TEST(Pipeline, GivesKnownRows)
     std::fesetround(before);
 }
 
-// The largest pixels under the largest taps.
+// The largest pixels under the largest taps, and under their negatives.
 template<class P>
-static void expectWhite(int taps, int width)
+static void expectWhiteAndBlack(int taps, int width)
 {
     SCOPED_TRACE(testing::Message() << taps << " taps, width " << width);
-    expectRow<P>(std::vector<int16_t>(taps, 32767), 1, taps / 2,
-                 std::vector<int>(width, std::numeric_limits<typename P::Src>::max()), std::vector<int>(width, 32767));
+    for (const auto& [tap, result] : {std::pair(32767, 32767), {-32767, -32768}})
+        expectRow<P>(std::vector<int16_t>(taps, tap), 1, taps / 2,
+                     std::vector<int>(width, std::numeric_limits<typename P::Src>::max()),
+                     std::vector<int>(width, result));
+}
+template<class P>
+static void expectBlackColumns()
+{
+    using Limits = std::numeric_limits<typename P::Src>;
+    const TestImage<typename P::Src> src(20, 4);
+    const TestImage<typename P::Dst> dst(20, 2);
+    Random(1).fill(src, Limits::max(), Limits::max());
+    ASSERT_EQ(filterColumns<P>(rowsOf(src), dst, std::vector(3, Limits::max()), -1), 0);
+    EXPECT_TRUE(samePixels(dst, [](int, int, int) { return std::numeric_limits<typename P::Dst>::min(); }));
 }
 
 TEST(Pipeline, SaturatesSumsBeyond32Bits)
 {
     for (const int width : {16, 40, 300})
-        for (const int taps : {3, 5, 6}) expectWhite<Rows16s1>(taps, width);
+        for (const int taps : {3, 5, 6}) expectWhiteAndBlack<Rows16s1>(taps, width);
     for (const int width : {200, 512, 700}) {
-        expectWhite<Rows8u1>(300, width);
-        expectWhite<Rows8u3>(300, width);
+        expectWhiteAndBlack<Rows8u1>(300, width);
+        expectWhiteAndBlack<Rows8u3>(300, width);
     }
-    expectWhite<Rows8u1>(5000, 600);
+    expectWhiteAndBlack<Rows8u1>(5000, 600);
+    expectBlackColumns<Columns16s1>();
+    expectBlackColumns<Columns8u1>();
+    expectBlackColumns<Columns8s1>();
+    expectBlackColumns<Columns16u1>();
 }
 
 // A result may take the place of the top row of its window, which no later window needs.

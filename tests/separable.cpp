@@ -1,9 +1,9 @@
 #include "support/border.h"
 #include "support/memory.h"
 #include "support/pixels.h"
+#include "support/traps.h"
 
 #include <vector>
-#include <xmmintrin.h>
 
 #include <qorcv/separable.h>
 
@@ -83,6 +83,7 @@ struct Filter
         if constexpr (!std::is_pointer_v<Value>) value = *values;
         else if ((border & 15) == qoriEdgeConstant) value = values;
         else value = reinterpret_cast<const S*>(unreadable.end());
+        const Traps traps;
         const QorResult result = src.width % 2 ? classic(src.data(), src.step(), dst.data(), dst.step(), src.size(),
                                                          border, value, spec.get(), buffer.data())
                                                : large(src.data(), src.step(), dst.data(), dst.step(), roi, border,
@@ -436,6 +437,20 @@ TEST(Separable, AddsLargeProductsExactly)
         check(Filter{"", 1, qoriFilterSeparable_16s_C1R, qoriFilterSeparable_16s_C1R_L}, int16_t(INT16_MIN), INT16_MIN,
               kw);
     check(Filter{"", 1, qoriFilterSeparable_8u16s_C1R, qoriFilterSeparable_8u16s_C1R_L}, uint8_t(255), INT16_MAX, 300);
+}
+
+TEST(Separable, SaturatesSumsBelow32Bits)
+{
+    forEachFilter([]<class S, class D, class Value>(const Filter<S, D, Value>& filter) {
+        SCOPED_TRACE(filter.name);
+        const TestImage<S> src(20, 2, filter.channels);
+        const TestImage<D> dst(20, 2, filter.channels);
+        Random(1).fill(src, 255, 255);
+        const S values[4] = {};
+        filter(src, dst, qoriEdgeReplicate, values, {{-32768}, {32767}});
+        const double least = std::numeric_limits<D>::lowest();
+        EXPECT_TRUE(samePixels(dst, [=](int, int, int) { return D(std::max(255. * -32768 * 32767, least)); }));
+    });
 }
 
 TEST(Separable, RoundsInTheCallersMode)

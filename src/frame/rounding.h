@@ -37,13 +37,22 @@ void runQuietly(Work work)
     runWith(_mm_getcsr() | _MM_MASK_MASK, work);
 }
 
-// Runs `work` with the exception of denormal numbers masked. The caller's control word comes back, and with it the
-// flags as they were, unless the caller masks this exception too and none occurred: then the flags of the work stay.
-template<class Work>
-void runWithDenormals(Work work)
+// For a template whose instances do not all need that.
+template<bool needed, class Work>
+void runQuietlyIf(Work work)
 {
-    const unsigned callers = _mm_getcsr(), left = runWith(callers | _MM_MASK_DENORM, work);
-    if (((left ^ callers) & (_MM_MASK_DENORM | _MM_EXCEPT_DENORM)) == 0) _mm_setcsr(left);
+    if constexpr (needed) runQuietly(work);
+    else work();
+}
+
+// Runs `work` with the exception of denormal numbers masked, and others if they are named. The caller's control word
+// comes back, and with it the flags as they were, unless the caller masks denormals too and none occurred: then the
+// flags of the work stay.
+template<class Work>
+void runWithDenormals(Work work, unsigned alsoMasked = 0)
+{
+    const unsigned callers = _mm_getcsr(), left = runWith(callers | _MM_MASK_DENORM | alsoMasked, work);
+    if (((left ^ callers) & (_MM_MASK_DENORM | _MM_EXCEPT_DENORM)) == 0) _mm_setcsr(callers | (left & _MM_EXCEPT_MASK));
 }
 
 } // namespace qor

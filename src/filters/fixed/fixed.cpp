@@ -4,6 +4,7 @@
 #include "filters/fixed/sizes.h"
 #include "frame/checks.h"
 #include "frame/entry.h"
+#include "frame/rounding.h"
 
 #include "qorcv/fixed.h"
 
@@ -87,7 +88,9 @@ QorResult filter(const From* src, int32_t srcStep, To* dst, int32_t dstStep, Qor
         if constexpr (std::is_same_v<Chosen, Mean<Chosen::size>> && std::is_same_v<To, uint8_t>)
             if (roi.width >= ByteMean<Chosen::size>::leastWidth)
                 return ByteMean<Chosen::size>::filter(from, to, Border(border), borderValue, buffer);
-        filterWindows<Chosen, SumOf<From>>(from, to, Border(border), &borderValue, buffer);
+        // Lanes behind the end of a row of floats add up what no window holds.
+        runQuietlyIf<std::is_same_v<From, float>>(
+            [&] { filterWindows<Chosen, SumOf<From>>(from, to, Border(border), &borderValue, buffer); });
     };
     if (mask == qoriMask3x3) filterWith(Filter<3>());
     else filterWith(Filter<5>());

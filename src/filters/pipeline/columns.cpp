@@ -7,6 +7,7 @@
 #include "filters/pipeline/weights.h"
 #include "frame/checks.h"
 #include "frame/entry.h"
+#include "frame/rounding.h"
 
 #include "qorcv/pipeline.h"
 
@@ -177,8 +178,10 @@ void sumColumns(const ColumnPass<float, float, K>& pass, const Weights<K, float>
 template<class Src, class Dst, class Tap>
 void filterColumns(const Src* const* src, const Image<Dst>& dst, const Tap* taps, int kernelSize, int divisor)
 {
-    withWeights(taps, kernelSize, divisor, [&]<int K>(const Weights<K, Tap>& weights) {
-        sumColumns(ColumnPass<Src, Dst, K>{src, kernelSize, dst}, weights);
+    runQuietlyIf<std::is_integral_v<Dst>>([&] { // these are clamped from below when they are converted
+        withWeights(taps, kernelSize, divisor, [&]<int K>(const Weights<K, Tap>& weights) {
+            sumColumns(ColumnPass<Src, Dst, K>{src, kernelSize, dst}, weights);
+        });
     });
 }
 

@@ -7,6 +7,7 @@
 #include "filters/pipeline/row_orders.h"
 #include "frame/checks.h"
 #include "frame/entry.h"
+#include "frame/rounding.h"
 
 #include "qorcv/pipeline.h"
 
@@ -16,7 +17,9 @@ namespace {
 template<class Src, class Dst, int channels, class Tap>
 void passInFloats(const RowPass<Src, Dst, channels>& pass, const Tap* taps, int kernelSize, int divisor)
 {
-    withWeights(taps, kernelSize, divisor, [&](const auto& weights) { sumRows(pass, weights); });
+    runQuietlyIf<std::is_integral_v<Dst>>([&] { // these are clamped from below when they are converted
+        withWeights(taps, kernelSize, divisor, [&](const auto& weights) { sumRows(pass, weights); });
+    });
 }
 
 // Outputs inside the row are narrow sums, its ends wide ones. Symmetric sixteenths over replicated edges begin with

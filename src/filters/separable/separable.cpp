@@ -97,7 +97,9 @@ QorResult run(const S* src, int64_t srcStep, D* dst, int64_t dstStep, QoriRegion
 
     S copy[channels];
     value = copiedValue(value, border, copy);
-    runWithDenormals([&] { filter<S, D, channels>(from, to, Border(border), value, header, buffer); });
+    // Integers are clamped from below when they are converted.
+    runWithDenormals([&] { filter<S, D, channels>(from, to, Border(border), value, header, buffer); },
+                     std::is_integral_v<D> ? _MM_MASK_INVALID : 0);
     return qorResultOk;
 }
 
