@@ -323,11 +323,9 @@ void checkUndistort(Undistort undistort, int channels)
                 const WorkBuffer buffer(bytes);
                 {
                     const Traps traps;
-                    const unsigned control = _mm_getcsr();
                     ASSERT_EQ(undistort(src.data(), src.step(), dst.data(), dst.step(), size, c.fx, c.fy, c.cx, c.cy,
                                         c.k1, c.k2, buffered ? buffer.data() : nullptr),
                               qorResultOk);
-                    EXPECT_EQ(_mm_getcsr() | _MM_EXCEPT_INEXACT, control | _MM_EXCEPT_INEXACT); // but for 1 / fx^2
                 }
                 EXPECT_TRUE(samePixels(dst, expected));
             }
@@ -341,6 +339,19 @@ TEST(Undistort, MixesThePixelsWhoseSourceIsInside)
     checkUndistort<uint16_t>(qoriUndistortRadial_16u_C3R, 3);
     checkUndistort<float>(qoriUndistortRadial_32f_C1R, 1);
     checkUndistort<float>(qoriUndistortRadial_32f_C3R, 3);
+}
+
+// The reciprocals of the squared focal lengths are rounded; that of the second one is infinite.
+TEST(Undistort, LeavesTheControlWordAsItWas)
+{
+    const TestImage<uint8_t> src(9, 3), dst(9, 3);
+    for (const float fx : {3.0f, 1e-25f}) {
+        const Traps traps;
+        const unsigned before = _mm_getcsr();
+        qoriUndistortRadial_8u_C1R(src.data(), src.step(), dst.data(), dst.step(), src.size(), fx, 7, 4, 1, 0.1f, 0,
+                                   nullptr);
+        EXPECT_EQ(_mm_getcsr(), before);
+    }
 }
 
 QoriPos32f plainSource(float x, float y, const Camera& c)

@@ -171,17 +171,19 @@ QorResult undistort(const T* src, int32_t srcStep, T* dst, int32_t dstStep, Qori
     if (const QorResult fault = checkImages(from, to)) return fault;
     if (fx == 0 || fy == 0) return qorResultBadArgument;
 
-    const bool likeMaps = buffer && std::is_same_v<T, float>;
-    const Lens lens{.columns = {{k1, k2}, fx, cx, buffer != nullptr},
-                    .rows = {{k1, k2}, fy, cy, likeMaps},
-                    .twiceK2 = k2 + k2,
-                    .lastColumn = float(roi.width - 1),
-                    .lastRow = float(roi.height - 1),
-                    .ownTermsFirst = likeMaps};
-    // Rounded toward zero, no mix exceeds its largest pixel. Exceptions are masked for the sources outside.
-    runWith(controlWith(_MM_ROUND_TOWARD_ZERO) | _MM_MASK_MASK, [&] {
-        forEachTileRow(roi, lens.columns, [&](const Tile& tile, ptrdiff_t y) {
-            undistortRow<T, channels>(from, lens, tile, y, to.row(y) + tile.left * channels);
+    runQuietly([&] { // the terms of the lens are rounded as the caller rounds
+        const bool likeMaps = buffer && std::is_same_v<T, float>;
+        const Lens lens{.columns = {{k1, k2}, fx, cx, buffer != nullptr},
+                        .rows = {{k1, k2}, fy, cy, likeMaps},
+                        .twiceK2 = k2 + k2,
+                        .lastColumn = float(roi.width - 1),
+                        .lastRow = float(roi.height - 1),
+                        .ownTermsFirst = likeMaps};
+        // Rounded toward zero, no mix exceeds its largest pixel.
+        runWith(controlWith(_MM_ROUND_TOWARD_ZERO), [&] {
+            forEachTileRow(roi, lens.columns, [&](const Tile& tile, ptrdiff_t y) {
+                undistortRow<T, channels>(from, lens, tile, y, to.row(y) + tile.left * channels);
+            });
         });
     });
     return qorResultOk;
