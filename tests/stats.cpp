@@ -1,5 +1,6 @@
 #include "support/memory.h"
 #include "support/pixels.h"
+#include "support/traps.h"
 
 #include <qorcv/stats.h>
 
@@ -14,8 +15,8 @@ using namespace kit;
 
 namespace {
 
-// One or two images and a mask, all with random pixels. What must not enter a result is NaN in float images: pixels
-// that are not selected, and the channels that nobody asks for.
+// One or two images and a mask, all with random pixels. What must not enter a result is odd in float images, and may
+// raise no exception: pixels that are not selected, and the channels that nobody asks for.
 template<class T>
 struct Scene
 {
@@ -32,7 +33,8 @@ struct Scene
                         pixel = random.value(low, high);
                         if constexpr (std::is_same_v<T, float>) {
                             if (width % 3 == 0) pixel = std::ldexp(pixel, random.value(-40, 0)); // few sums are exact
-                            if (c != channel || (masked && !mask.at(x, y))) pixel = NAN;
+                            if (c != channel || (masked && !mask.at(x, y)))
+                                pixel = std::array{NAN, INFINITY, -INFINITY, 1e30f, -3e38f}[random.value(0, 4)];
                         }
                     }
             }
@@ -46,6 +48,7 @@ struct Scene
         const int coi = channel + 1, step = int(a.step()), maskStep = int(mask.step());
         const T *p = a.data(), *q = b.data();
         const uint8_t* m = mask.data();
+        const Traps traps;
         if constexpr (requires { function(p, step, size, results...); }) return function(p, step, size, results...);
         else if constexpr (requires { function(p, step, size, coi, results...); })
             return function(p, step, size, coi, results...);
@@ -335,12 +338,15 @@ void checkAccumulation(Function function, float (*grown)(float, float, float), W
         auto run = [&](auto... images) {
             return function(images..., sum.data(), int(sum.step()), sum.size(), weight...);
         };
-        QorResult result;
-        if constexpr (sources == 2 && masked) result = run(p, step, q, step, m, maskStep);
-        else if constexpr (sources == 2) result = run(p, step, q, step);
-        else if constexpr (masked) result = run(p, step, m, maskStep);
-        else result = run(p, step);
-        EXPECT_EQ(result, qorResultOk);
+        {
+            const Traps traps;
+            QorResult result;
+            if constexpr (sources == 2 && masked) result = run(p, step, q, step, m, maskStep);
+            else if constexpr (sources == 2) result = run(p, step, q, step);
+            else if constexpr (masked) result = run(p, step, m, maskStep);
+            else result = run(p, step);
+            EXPECT_EQ(result, qorResultOk);
+        }
         EXPECT_TRUE(samePixels(sum, [&](int x, int y, int) {
             const float old = before.at(x, y);
             return masked && !scene.mask.at(x, y) ? old : grown(old, scene.a.at(x, y), scene.b.at(x, y));
@@ -479,19 +485,23 @@ static void checkMotionHistory(QorResult (*update)(const T*, int32_t, float*, in
         const float history[] = {0, 4.9f, 5, 9, 20, -1}, kept[] = {0, 0, 5, 9, 20, 0};
         const TestImage<T> silhouette(6 * repeated, 2);
         const TestImage<float> result(6 * repeated, 2);
-        for (int x = 0; x < 6 * repeated; ++x)
-            for (int y = 0; y < 2; ++y) {
-                silhouette.at(x, y) = y ? moving : still;
-                result.at(x, y) = history[x % 6];
-            }
-        EXPECT_EQ(
-            update(silhouette.data(), int(silhouette.step()), result.data(), int(result.step()), result.size(), 15, 10),
-            0);
+        for (int x = 0; x < 6 * repeated; ++x) {
+            silhouette.at(x, 0) = still, silhouette.at(x, 1) = moving;
+            result.at(x, 0) = history[x % 6], result.at(x, 1) = NAN;
+        }
+        auto updateFor = [&](float duration) {
+            return update(silhouette.data(), int(silhouette.step()), result.data(), int(result.step()), result.size(),
+                          15, duration);
+        };
+        {
+            const Traps traps;
+            EXPECT_EQ(updateFor(1000), qorResultOk);
+        }
+        EXPECT_EQ(updateFor(NAN), qorResultOk);
+        EXPECT_TRUE(samePixels(result, [&](int x, int y, int) { return y ? 15 : history[x % 6]; }));
+        EXPECT_EQ(updateFor(10), qorResultOk);
         EXPECT_TRUE(samePixels(result, [&](int x, int y, int) { return y ? 15 : kept[x % 6]; }));
-        for (const float duration : {-1.0f, std::numeric_limits<float>::quiet_NaN()})
-            EXPECT_EQ(update(silhouette.data(), int(silhouette.step()), result.data(), int(result.step()),
-                             result.size(), 15, duration),
-                      qorResultValueOutOfRange);
+        EXPECT_EQ(updateFor(-1), qorResultValueOutOfRange);
     }
 }
 

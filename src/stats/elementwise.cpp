@@ -4,6 +4,7 @@
 #include "frame/arithmetic.h"
 #include "frame/entry.h"
 #include "frame/lanes.h"
+#include "frame/rounding.h"
 #include "stats/pixels.h"
 
 namespace qor::stats {
@@ -56,14 +57,11 @@ constexpr auto addWeighted = [](auto old, auto s, float weight) { return fma(s -
 constexpr auto addSquareMasked = [](auto old, auto s) { return old + s * s; };
 constexpr auto addProductMasked = [](auto old, auto s, auto t) { return old + s * t; };
 
+// The images come by value: no store can change a copy.
 template<auto rule, bool masked, class T, size_t images, class... Weight>
-QorResult accumulateImages(const std::array<Image<const T>, images>& sources, const Image<const uint8_t>& mask,
-                           const Image<float>& sum, Weight... weight)
+void accumulateRows(const std::array<Image<const T>, images> sources, const Image<const uint8_t> mask,
+                    const Image<float> sum, Weight... weight)
 {
-    constexpr bool sourcesFirst = !isFloat<T>;
-    if (const QorResult fault =
-            masked ? checkWithSources<sourcesFirst>(sources, mask, sum) : checkWithSources<sourcesFirst>(sources, sum))
-        return fault;
     for (ptrdiff_t y = 0; y < sum.height; ++y) {
         const T *s = sources.front().row(y), *t = sources.back().row(y);
         const uint8_t* selected = masked ? mask.row(y) : nullptr;
@@ -77,6 +75,18 @@ QorResult accumulateImages(const std::array<Image<const T>, images>& sources, co
             else return added;
         });
     }
+}
+
+template<auto rule, bool masked, class T, size_t images, class... Weight>
+QorResult accumulateImages(const std::array<Image<const T>, images>& sources, const Image<const uint8_t>& mask,
+                           const Image<float>& sum, Weight... weight)
+{
+    constexpr bool sourcesFirst = !isFloat<T>;
+    if (const QorResult fault =
+            masked ? checkWithSources<sourcesFirst>(sources, mask, sum) : checkWithSources<sourcesFirst>(sources, sum))
+        return fault;
+    // What the mask leaves out is computed, too.
+    runQuietlyIf<masked>([&] { accumulateRows<rule, masked>(sources, mask, sum, weight...); });
     return qorResultOk;
 }
 
@@ -124,14 +134,8 @@ QorResult weightedAverage(const float* src1, int src1Step, const float* src2, in
 // ---- Motion history
 
 template<class T>
-QorResult updateMotionHistory(const T* silhouette, int silhouetteStep, float* history, int historyStep,
-                              QoriRegionSize roi, float timestamp, float duration)
+void updateRows(const Image<const T> source, const Image<float> to, float timestamp, float limit)
 {
-    const auto source = imageOf(silhouette, silhouetteStep, roi);
-    const Image<float> to = imageOf(history, historyStep, roi);
-    if (const QorResult fault = checkImages(source, to)) return fault;
-    if (!(duration >= 0)) return qorResultValueOutOfRange;
-    const float limit = timestamp - duration;
     for (ptrdiff_t y = 0; y < to.height; ++y) {
         const T* moves = source.row(y);
         float* out = to.row(y);
@@ -141,6 +145,18 @@ QorResult updateMotionHistory(const T* silhouette, int silhouetteStep, float* hi
             return choose(at(moves) != V(0.0f), V(timestamp), choose(old < V(limit), V(0.0f), old));
         });
     }
+}
+
+template<class T>
+QorResult updateMotionHistory(const T* silhouette, int silhouetteStep, float* history, int historyStep,
+                              QoriRegionSize roi, float timestamp, float duration)
+{
+    const auto source = imageOf(silhouette, silhouetteStep, roi);
+    const Image<float> to = imageOf(history, historyStep, roi);
+    if (const QorResult fault = checkImages(source, to)) return fault;
+    if (duration < 0) return qorResultValueOutOfRange;
+    const float limit = timestamp - duration;                      // with a NaN, nothing is cleared
+    runQuietly([&] { updateRows(source, to, timestamp, limit); }); // old values are compared under moving pixels, too
     return qorResultOk;
 }
 

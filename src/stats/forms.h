@@ -3,6 +3,7 @@
 // source's step is checked completely before the mask's; `Measure::of(area, results...)` does the work.
 #pragma once
 
+#include "frame/rounding.h"
 #include "stats/pixels.h"
 
 namespace qor::stats {
@@ -17,7 +18,11 @@ QorResult measureArea(const std::array<Image<const T>, count>& images, const Ima
             masked ? checkWithSources<sourceFirst>(images, mask) : checkWithSources<sourceFirst>(images))
         return fault;
     if (coi < 1 || coi > channels) return qorResultChannelOfInterestOutside;
-    return Measure::of(Area<T, count, channels, masked>{images, mask, Channel<T, channels>(coi - 1)}, results...);
+    const Area<T, count, channels, masked> area{images, mask, Channel<T, channels>(coi - 1)};
+    QorResult result;
+    // What a mask leaves out is computed with before it is dropped.
+    runQuietlyIf<masked && isFloat<T>>([&] { result = Measure::of(area, results...); });
+    return result;
 }
 
 template<class Measure, class T, class... Results>
