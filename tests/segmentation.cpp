@@ -1,5 +1,6 @@
 #include "support/memory.h"
 #include "support/pixels.h"
+#include "support/traps.h"
 
 #include <array>
 #include <functional>
@@ -144,6 +145,18 @@ void onRandomImages(const char* name, int grays, Run run)
     }
 }
 
+// From one pixel to another. Between equal infinities, too, it is 0.
+double riseOf(double from, double to) { return from == to ? 0 : to - from; }
+
+void giveInfinities(const TestImage<float>& image)
+{
+    for (int y = 0; y < image.height; ++y)
+        for (int i = 0; i < image.width * image.channels; ++i) {
+            float& value = image.row(y)[i];
+            if (value == 101 || value == 102) value = value == 101 ? INFINITY : -INFINITY;
+        }
+}
+
 } // namespace
 
 TEST(FloodFill, PaintsWhatEqualsTheSeed)
@@ -204,19 +217,29 @@ TEST(FloodFill, FollowsAGradient)
     forEachType([]<class T, int channels>(const Fills<T, channels>& fills) {
         if (!fills.gradient[0]) return;
         onRandomImages<T, channels>(fills.name, 20, [&](auto& image, auto seed, bool diagonal, auto& random) {
-            const T newVal[] = {T(random.value(100, 120)), 104, 105};
-            const T low[] = {T(random.value(0, 5)), T(random.value(0, 40)), 15},
-                    up[] = {T(random.value(0, 9)), 15, 200};
+            T newVal[] = {T(random.value(100, 120)), 104, 105};
+            T low[] = {T(random.value(0, 5)), T(random.value(0, 40)), 15}, up[] = {T(random.value(0, 9)), 15, 200};
+            if constexpr (std::is_floating_point_v<T>) {
+                giveInfinities(image);
+                if (random.value(0, 3) == 0) newVal[0] = NAN;
+                if (random.value(0, 3) == 0) low[0] = INFINITY;
+                if (random.value(0, 3) == 0) up[0] = INFINITY;
+            }
             const TestImage source = image;
             const WorkBuffer buffer(gradientBuffer(image.size()), random.value(0, 7));
             QoriFillRegion region;
-            ASSERT_EQ(fills.gradient[diagonal](image.data(), image.step(), image.size(), seed, Given<T>{newVal},
-                                               Given<T>{low}, Given<T>{up}, &region, buffer.data()),
-                      qorResultOk);
+            {
+                const Traps traps;
+                ASSERT_EQ(fills.gradient[diagonal](image.data(), image.step(), image.size(), seed, Given<T>{newVal},
+                                                   Given<T>{low}, Given<T>{up}, &region, buffer.data()),
+                          qorResultOk);
+            }
             const auto near = [&](const T* pixel, const T* neighbour) {
                 bool all = true;
-                for (int c = 0; c < channels; ++c)
-                    all &= pixel[c] >= neighbour[c] - low[c] && pixel[c] <= neighbour[c] + up[c];
+                for (int c = 0; c < channels; ++c) {
+                    const double rise = riseOf(neighbour[c], pixel[c]);
+                    all &= -rise <= low[c] && rise <= up[c];
+                }
                 return all;
             };
             expectPainted(image, source, connected<T>(source, seed, diagonal, near), newVal, region);
@@ -264,6 +287,7 @@ TEST(FloodFill, ZerosAreEqualAndNaNStopsAllButTheFirstRunOfAGradient)
     uint8_t buffer[2048];
     auto equal = [&](Row row, int seed, float newVal) {
         region.area = untouched;
+        const Traps traps;
         qoriFloodFill_4Con_32f_C1IR(row.data(), sizeof row, {width, 1}, {seed, 0}, newVal, &region, buffer);
         return region.area;
     };
@@ -272,6 +296,7 @@ TEST(FloodFill, ZerosAreEqualAndNaNStopsAllButTheFirstRunOfAGradient)
     EXPECT_EQ(equal({-0.0f, 0.0f}, 0, 0.0f), untouched);
 
     auto range = [&](Row row, int seed, float low, float up) {
+        const Traps traps;
         qoriFloodFill_Range4Con_32f_C1IR(row.data(), sizeof row, {width, 1}, {seed, 0}, 9, low, up, &region, buffer);
         return region.area;
     };
@@ -384,15 +409,17 @@ static void checkSpeckles(const char* name, QorPixelType type,
     onRandomImages<T, 1>(name, 6, [&](auto& image, auto, bool upsideDown, auto& random) {
         const T speckleVal = 100, maxDiff = T(random.value(std::is_signed_v<T> ? -1 : 0, 2));
         const int maxSize = random.value(-1, 12);
-        if constexpr (std::is_floating_point_v<T>) // joins nothing
-            image.at(0, 0) = std::numeric_limits<T>::quiet_NaN();
+        if constexpr (std::is_floating_point_v<T>) {
+            giveInfinities(image);
+            image.at(0, 0) = NAN; // joins nothing
+        }
         const TestImage source = image;
         TestImage expected = source, seen = source;
         for (int y = 0; y < image.height; ++y)
             for (int x = 0; x < image.width; ++x) {
                 if (seen.at(x, y) == speckleVal) continue;
                 const auto blob = connected<T>(source, {x, y}, false, [=](const T* pixel, const T* neighbour) {
-                    return *pixel != speckleVal && std::abs(*pixel - *neighbour) <= maxDiff;
+                    return *pixel != speckleVal && std::abs(riseOf(*neighbour, *pixel)) <= maxDiff;
                 });
                 for (const auto at : blob) seen.at(at.x, at.y) = speckleVal;
                 if (int(blob.size()) > maxSize) continue;
@@ -404,8 +431,11 @@ static void checkSpeckles(const char* name, QorPixelType type,
         // From the last row up, an image has a negative step.
         T* first = upsideDown ? image.row(image.height - 1) : image.data();
         const int32_t step = upsideDown ? -image.step() : image.step();
-        ASSERT_EQ(mark(first, step, image.size(), speckleVal, maxSize, maxDiff, qoriNormL1, buffer.data()),
-                  qorResultOk);
+        {
+            const Traps traps;
+            ASSERT_EQ(mark(first, step, image.size(), speckleVal, maxSize, maxDiff, qoriNormL1, buffer.data()),
+                      qorResultOk);
+        }
         EXPECT_TRUE(samePixels(image, expected));
     });
 }

@@ -2,6 +2,7 @@
 
 #include "frame/arithmetic.h"
 #include "frame/entry.h"
+#include "frame/rounding.h"
 #include "qorcv/segmentation.h"
 #include "segmentation/runs.h"
 
@@ -83,11 +84,13 @@ struct Fill
 
     void growBetween(const std::array<T, channels>& low, const std::array<T, channels>& high) const
     {
-        const Between<T> limits{repeated(low), repeated(high)};
-        bool newValJoins = image.height > 1; // the only run of a single row is found before it is painted
-        for (size_t c = 0; c < channels; ++c) newValJoins &= limits.one(newVal[c], newVal[c], c);
-        if (newValJoins) growWithSet(limits, limits);
-        else grow(limits, limits, NoSet(), Workspace(buffer).take<Run>(0));
+        runQuietlyIf<std::is_same_v<T, float>>([&] { // the new value may be a NaN
+            const Between<T> limits{repeated(low), repeated(high)};
+            bool newValJoins = image.height > 1; // the only run of a single row is found before it is painted
+            for (size_t c = 0; c < channels; ++c) newValJoins &= limits.one(newVal[c], newVal[c], c);
+            if (newValJoins) growWithSet(limits, limits);
+            else grow(limits, limits, NoSet(), Workspace(buffer).take<Run>(0));
+        });
     }
 };
 template<class T, size_t channels>
@@ -141,14 +144,18 @@ QorResult fillGradient(T* image, int32_t step, QoriRegionSize roi, QoriPos seed,
     const Fill fill{pixels, seed, pixelOf(newVal), diagonal, region, buffer};
     const auto down = pixelOf(lowDiff), up = pixelOf(upDiff);
     if constexpr (std::is_same_v<T, float>) {
-        std::array<float, channels> offset, reach;
+        std::array<float, channels> offset, low, high;
         for (int c = 0; c < channels; ++c) {
             if (down[c] < 0 || up[c] < 0) return qorResultValueOutOfRange;
-            offset[c] = 0.5f * (down[c] - up[c]);
-            reach[c] = 0.5f * (down[c] + up[c]);
+            const bool isOpen = std::isinf(down[c]) || std::isinf(up[c]); // on one side at least
+            offset[c] = isOpen ? 0 : 0.5f * (down[c] - up[c]);
+            high[c] = isOpen ? up[c] : 0.5f * (down[c] + up[c]);
+            low[c] = isOpen ? -down[c] : -high[c];
         }
-        fill.growWithSet(NearFloat<>{repeated(offset), repeated(reach)},
-                         NearFloat<true>{repeated(offset), repeated(reach)});
+        runQuietly([&] { // the new value may be a NaN
+            fill.growWithSet(NearFloat<>{repeated(offset), repeated(low), repeated(high)},
+                             NearFloat<true>{repeated(offset), repeated(low), repeated(high)});
+        });
     } else {
         const Near<T> near{repeated(down), repeated(up)};
         fill.growWithSet(near, near);

@@ -61,22 +61,24 @@ struct Near
     }
 };
 
-// The same for floats: the step plus `offset` is at most `reach` long. With `lenient`, a NaN is no reason to refuse.
+// The same for floats: the step plus `offset` lies from `low` to `high`. With `lenient`, a NaN is no reason to refuse.
 template<bool lenient = false>
 struct NearFloat
 {
     static constexpr bool asksNeighbour = true;
-    Floats offset, reach;
+    Floats offset, low, high;
 
     bool one(float value, float neighbour, int channel) const
     {
-        const float length = std::abs(value - neighbour + offset[channel]);
-        return lenient ? !(length > reach[channel]) : length <= reach[channel];
+        const float step = value == neighbour ? 0 : value - neighbour; // between equal infinities, too
+        const float moved = step + offset[channel];
+        return lenient ? !(moved < low[channel] || moved > high[channel])
+                       : low[channel] <= moved && moved <= high[channel];
     }
     uint32_t many(const float* values, const float* neighbours) const
     {
-        const Floats length = magnitude(load(values) - load(neighbours) + offset);
-        return bitsOf(lenient ? ~(length > reach) : length <= reach);
+        const Floats to = load(values), from = load(neighbours), moved = (to == from ? Floats{} : to - from) + offset;
+        return bitsOf(lenient ? ~((moved < low) | (moved > high)) : (low <= moved) & (moved <= high));
     }
 };
 

@@ -1,6 +1,7 @@
 // Speckles: small blobs that differ from all around them get a marker value.
 
 #include "frame/entry.h"
+#include "frame/rounding.h"
 #include "qorcv/segmentation.h"
 #include "segmentation/runs.h"
 
@@ -47,7 +48,8 @@ QorResult markSpeckles(T* image, int32_t step, QoriRegionSize roi, T speckleVal,
 
     const auto pixels = imageOf(image, step, roi);
     if constexpr (std::is_same_v<T, float>) {
-        markBlobs(pixels, speckleVal, maxSpeckleSize, NearFloat<>{filled(0.0f), filled(maxDiff)}, buffer);
+        const NearFloat<> near{filled(0.0f), filled(-maxDiff), filled(maxDiff)};
+        runQuietly([&] { markBlobs(pixels, speckleVal, maxSpeckleSize, near, buffer); }); // a mark may be a NaN
     } else if (maxDiff >= 0) {
         markBlobs(pixels, speckleVal, maxSpeckleSize, Near<T>{filled(maxDiff), filled(maxDiff)}, buffer);
     } else if (maxSpeckleSize > 0) { // each pixel is a blob
