@@ -134,7 +134,7 @@ Corner cornerOf(const std::vector<int>& contrasts, const Settings& settings)
     return best;
 }
 
-double directionOf(const std::vector<int>& d, const Settings& settings)
+float directionOf(const std::vector<int>& d, const Settings& settings)
 {
     float sines = 0, cosines = 0;
     if (settings.radius == 3 && settings.arc == 9) {
@@ -151,7 +151,8 @@ double directionOf(const std::vector<int>& d, const Settings& settings)
             cosines += float(d[k] * std::cos(angle));
         }
     }
-    return std::atan2(double(cosines), double(sines)) + (cosines < 0 ? 2 * std::numbers::pi : 0);
+    const float angle = std::atan2(double(cosines), double(sines));
+    return angle < 0 ? angle + 2 * std::numbers::pi : angle;
 }
 
 // The corners of a whole image, before suppression.
@@ -174,10 +175,12 @@ public:
             const int kind = expected(x, y).kind;
             count += kind != 0;
             if (!kind || !(options & directed)) return kind;
-            // At the very end of a bin, the one beside it will do.
-            const double angle = directionOf(contrasts(search.first.x + x, search.first.y + y), settings);
-            auto byteAt = [&](double a) { return kind | (int(a * settings.bins / (2 * std::numbers::pi)) & 63); };
-            return search.map.at(x, y) == byteAt(angle - 2e-6) ? byteAt(angle - 2e-6) : byteAt(angle + 2e-6);
+            const float angle = directionOf(contrasts(search.first.x + x, search.first.y + y), settings);
+            const float binScale = settings.bins * (std::numbers::inv_pi / 2);
+            auto byteAt = [&](float a) { return kind | (int(a * binScale) & 63); };
+            // With this circle, at the very end of a bin, the one beside it will do.
+            const float leeway = settings.radius == 3 && settings.arc == 9 ? 2e-6f : 0;
+            return search.map.at(x, y) == byteAt(angle - leeway) ? byteAt(angle - leeway) : byteAt(angle + leeway);
         }));
         EXPECT_EQ(search.count, count);
         if (options & qoriFastNScore)

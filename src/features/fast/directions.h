@@ -5,6 +5,7 @@
 
 #include "features/fast/spec.h"
 #include "frame/image.h"
+#include "frame/marks.h"
 #include "frame/shuffles.h"
 
 #include <numbers>
@@ -69,7 +70,7 @@ public:
         for (int first = 0; first < corners; first += lanes) {
             const Surroundings& eight = collected[first / lanes];
             const Moments moments = isNineOfSixteen ? momentsOfNineOfSixteen(eight) : momentsOfAny(eight);
-            store(bins + first, truncated(anglesOf(moments.left, moments.down) * binScale) & binBits);
+            store(bins + first, binsOf(moments) & binBits);
         }
         for (int i = 0; i < corners; ++i) *places[i] |= uint8_t(bins[i]);
     }
@@ -88,6 +89,20 @@ private:
     {
         Floats left, down; // the sums with sines and with cosines
     };
+
+    // At the very end of a bin the last bit of the angle decides. Only the usual setting leaves it open.
+    Ints binsOf(const Moments& moments) const
+    {
+        const Floats place = anglesOf(moments.left, moments.down) * binScale;
+        Ints bins = truncated(place);
+        if (isNineOfSixteen) return bins;
+        for (const int i : SetBits{bitsOf(magnitude(place - toFloats(bins) - 0.5f) > 0.4999f)}) {
+            float angle = float(std::atan2(double(moments.down[i]), double(moments.left[i])));
+            if (angle < 0) angle = float(angle + 2 * std::numbers::pi);
+            bins[i] = int32_t(angle * binScale);
+        }
+        return bins;
+    }
 
     void collect(const uint8_t* const* where, Surroundings& pixels) const
     {
