@@ -205,6 +205,12 @@ static void checkDeviations(Random& random, bool tilted, QoriRegionSize roi, Qor
     auto call = [&](auto function, auto... factor) {
         EXPECT_EQ(function(src.data(), src.step(), sqr.data(), sqr.step(), dst.data(), dst.step(), roi, r, factor...),
                   0);
+        if (corners[3].x < 0) return; // the table is narrower than the region
+        const TestImage table = src;  // which is written over
+        auto* const over = reinterpret_cast<decltype(dst.data())>(table.data());
+        function(table.data(), table.step(), sqr.data(), sqr.step(), over, table.step(), roi, r, factor...);
+        for (int y = 0; y < roi.height; ++y)
+            EXPECT_EQ(std::memcmp(table.row(y), dst.row(y), roi.width * sizeof(T)), 0) << "row " << y;
     };
     if constexpr (isScaled) call(tilted ? qoriTiltedRectStdDev_32s_C1RSfs : qoriRectStdDev_32s_C1RSfs, scaleFactor);
     else if constexpr (std::is_integral_v<T>)

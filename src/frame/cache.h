@@ -82,16 +82,18 @@ public:
         computeRow(out, from, to, value);
     }
 
-    // A row of n elements, which fill a register at least: `formula(x)` gives the register that starts at out[x]. The
-    // registers at the ends overlap their neighbours, so the formula must not read `out`.
+    // A row of n elements, which fill a register at least: `formula(x)` gives the register that starts at out[x]. It
+    // may read `out` at x or further on, as that of `computeRow` may.
     template<class T, class Formula>
     [[gnu::flatten, gnu::noinline]] void computeRegisters(T* out, ptrdiff_t n, const Formula& formula) const
     {
         const Formula value = formula; // see computeRow
         constexpr ptrdiff_t lanes = perRegister<T>;
         auto storeAll = [&](ptrdiff_t from, ptrdiff_t to) {
+            if (from >= to) return;
+            const auto last = value(to - lanes);
             for (ptrdiff_t x = from; x < to - lanes; x += lanes) store(out + x, value(x));
-            if (from < to) store(out + to - lanes, value(to - lanes));
+            store(out + to - lanes, last);
         };
         const auto [first, last] = streamed ? wholeLines(out, 0, n, lanes) : std::array{n, n};
         storeAll(0, first);
