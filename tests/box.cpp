@@ -69,4 +69,15 @@ TEST(BoxMean, KeepsInfinityWithinItsWindows)
     }
 }
 
-TEST(BoxMean, ReportsTheSizeOfItsWorkBuffer) { EXPECT_EQ(boxMeanBufferSize(640, 480, {5, 5}), 69600); }
+TEST(BoxMean, ReportsTheSizeOfItsWorkBuffer)
+{
+    EXPECT_EQ(boxMeanBufferSize(640, 480, {5, 5}), 69600);
+    EXPECT_EQ(boxMeanBufferSize(640, 480, {400, 5}), 4384900);
+    EXPECT_EQ(boxMeanBufferSize<float>(9, 7, {5, 5}, 3), 5468);
+    EXPECT_EQ(boxMeanBufferSize<uint8_t>(641, 480, {5, 5}), 58892);
+    EXPECT_EQ(boxMeanBufferSize<uint8_t>(9, 7, {6, 5}, 4), 6432);
+    EXPECT_EQ(boxMeanBufferSize<int16_t>(641, 480, {3, 3}), 34952);
+    EXPECT_EQ(boxMeanBufferSize<int16_t>(641, 480, {3, 3}, 3), 99176);
+    EXPECT_EQ(boxMeanBufferSize<uint16_t>(641, 480, {5, 5}), 68648);
+    EXPECT_EQ(boxMeanBufferSize<uint16_t>(641, 480, {2, 4}), 43340);
+}

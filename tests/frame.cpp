@@ -168,14 +168,17 @@ TEST(Rounding, TheCallersModeComesBack)
     EXPECT_EQ(_MM_GET_ROUNDING_MODE(), unsigned(_MM_ROUND_NEAREST));
 }
 
-TEST(Arithmetic, ScalesWithTiesToEven)
+TEST(Arithmetic, ScalesWithTiesToEvenInAnyRoundingMode)
 {
-    const int values[] = {4, 12, 20, 28, -4, -12, 2147483647};
-    const uint8_t bytes[] = {0, 2, 2, 4, 0, 0, 255};
-    const int16_t words[] = {0, 2, 2, 4, 0, -2, 32767};
-    for (int i = 0; i < 7; ++i) {
-        EXPECT_EQ(scaled<uint8_t>(values[i], 3), bytes[i]) << values[i];
-        EXPECT_EQ(scaled<int16_t>(values[i], 3), words[i]) << values[i];
+    volatile int values[] = {4, 12, 13, 20, 28, -4, -12, -13, 2147483647}; // not for the compiler to work out
+    const uint8_t bytes[] = {0, 2, 2, 2, 4, 0, 0, 0, 255};
+    const int16_t words[] = {0, 2, 2, 2, 4, 0, -2, -2, 32767};
+    for (const int mode : {FE_UPWARD, FE_DOWNWARD, FE_TOWARDZERO, FE_TONEAREST}) {
+        std::fesetround(mode);
+        for (int i = 0; i < 9; ++i) {
+            EXPECT_EQ(scaled<uint8_t>(values[i], 3), bytes[i]) << values[i] << ", mode " << mode;
+            EXPECT_EQ(scaled<int16_t>(values[i], 3), words[i]) << values[i] << ", mode " << mode;
+        }
     }
     EXPECT_EQ(scaled<int16_t>(3, -2), 12);
     EXPECT_EQ(scaled<int16_t>(-3, -40), -32768);
@@ -278,6 +281,12 @@ TEST(Arithmetic, DividesByTheReciprocal)
     EXPECT_EQ(values[0], 1.6666667461f);
     EXPECT_EQ(divide(values, 2, 0), qorResultDivideByZero);
     EXPECT_EQ(values[0], 1.6666667461f);
+
+    for (const float infinity : {INFINITY, -INFINITY}) {
+        float odd[] = {-5, NAN, INFINITY};
+        EXPECT_EQ(divide(odd, 3, infinity), qorResultOk);
+        EXPECT_TRUE(sameValues(odd, std::array<float, 3>{}));
+    }
 }
 
 TEST(Arithmetic, TheFourthChannelKeepsItsValues)

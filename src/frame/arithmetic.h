@@ -17,12 +17,12 @@ constexpr T saturated(Value value)
     return T(std::clamp<Value>(value, Limits::min(), Limits::max()));
 }
 
-// Division by a constant multiplies by its rounded reciprocal.
+// Division by a constant multiplies by its rounded reciprocal. By an infinity everything becomes +0, even a NaN.
 inline QorResult divide(float* values, ptrdiff_t n, float divisor)
 {
     if (divisor == 0) return qorResultDivideByZero;
     const float factor = 1 / divisor;
-    for (ptrdiff_t i = 0; i < n; ++i) values[i] *= factor;
+    for (ptrdiff_t i = 0; i < n; ++i) values[i] = factor == 0 ? 0 : values[i] * factor;
     return qorResultOk;
 }
 

@@ -11,12 +11,12 @@ namespace qor {
 
 enum class Rounding { tiesToEven, towardZero, halvesUp, halvesAway };
 
-// value times 2 to the power -factor, rounded and saturated. NaN gives 0.
+// value times 2 to the power -factor, rounded and saturated, whatever the caller's rounding mode. NaN gives 0.
 template<class T, Rounding rounding = Rounding::tiesToEven>
 T scaled(long double value, int factor) // holds every integer of 64 bits
 {
     long double v = std::ldexp(value, -std::clamp(factor, -4096, 4096));
-    if constexpr (rounding == Rounding::tiesToEven) v = std::nearbyint(v);
+    if (rounding == Rounding::tiesToEven && std::isfinite(v)) v -= std::remainder(v, 1.0L);
     if constexpr (rounding == Rounding::halvesUp) v = std::floor(v + 0.5L);
     if constexpr (rounding == Rounding::halvesAway) v = std::round(v);
     return std::isnan(v) ? T(0) : saturated<T>(v); // the conversion drops a fraction
