@@ -497,6 +497,7 @@ TEST(Gaussian, RefusesFaultyRuns)
                         {-8, [](Run& r) { r.border = 0x16; }},
                         {-225, [](Run& r) { r.border = 0x32; }}};
     const Faults kernelSize{{-5, [](Run& r) { r.spec = evenSize; }}};
+    const Faults classicForm{{-5, [](Run&r) { r.spec = classicSpec; }}}, otherForm{{-5, [](Run&r) { r.spec = spec; }}};
 
     auto run = [](const Run& r) {
         return qoriFilterGaussian_16u_C1R_L(r.src, r.srcStep, r.dst, r.dstStep, {r.roi.width, r.roi.height}, r.border,
@@ -506,9 +507,9 @@ TEST(Gaussian, RefusesFaultyRuns)
         return qoriFilterGaussian_16u_C1R(r.src, int(r.srcStep), r.dst, int(r.dstStep), r.roi, r.border, r.value,
                                           (const QoriFilterGaussianSpec*)r.spec, r.buffer);
     };
-    expectFaults(Run{.spec = spec}, run, {pointers, shortSteps, region, oddSteps, border, kernelSize});
+    expectFaults(Run{.spec = spec}, run, {pointers, shortSteps, region, oddSteps, border, kernelSize, classicForm});
     expectFaults(Run{.spec = classicSpec}, classic,
-                 {pointers, noSteps, region, kernelSize, shortSteps, oddSteps, border});
+                 {pointers, noSteps, region, kernelSize, otherForm, shortSteps, oddSteps, border});
 
     EXPECT_EQ(run({.roi = {-3, 4}, .spec = spec}), -6); // no step is too short for it
     EXPECT_EQ(run({

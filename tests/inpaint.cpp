@@ -437,6 +437,9 @@ TEST(Inpaint, RefusesFaultsInOrder)
 
     ASSERT_EQ(initialise({}), qorResultOk);
     const Outputs initialised = out;
+    static uint8_t blockForGray[4096];
+    QoriInpaintState* forGray;
+    ASSERT_EQ(qoriInpaintInit_8u_C1R(&forGray, map, 8, mask, 6, {2, 2}, 1, 0, blockForGray, blockForGray), qorResultOk);
     auto run = [](const Arguments& a) {
         return qoriInpaint_8u_C3R(a.input, a.step, a.dst, a.otherStep, a.roi, (QoriInpaintState*)a.block, a.buffer);
     };
@@ -448,7 +451,8 @@ TEST(Inpaint, RefusesFaultsInOrder)
                              {qorResultBadSize, [](auto& a) { a.roi.width = 1; }},
                              {qorResultStepTooSmall, [](auto& a) { a.step = 5; }},
                              shortOtherStep,
-                             noBuffer});
+                             noBuffer,
+                             {qorResultSpecMismatch, [](auto& a) { a.block = blockForGray; }}});
     EXPECT_TRUE(out == initialised);
 }
 

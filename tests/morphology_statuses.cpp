@@ -26,6 +26,10 @@ int64_t size(auto query, QoriRegionSizeL roi, QoriRegionSizeL mask, auto... pixe
 // What is wrong with a call that would work.
 using Mistake = std::function<void(Arguments&)>;
 const Mistake noSpec = [](Arguments& a) { a.spec = nullptr; };
+const Mistake emptySpec = [](Arguments& a) {
+    static const uint8_t zeros[200] = {};
+    a.spec = zeros;
+};
 const Mistake noBuffer = [](Arguments& a) { a.buffer = nullptr; };
 const Mistake noValue = [](Arguments& a) { a.border = qoriEdgeConstant, a.value = nullptr; };
 const Mistake inPlace = [](Arguments& a) { a.dst = const_cast<void*>(a.src); };
@@ -188,7 +192,19 @@ TEST(Statuses, Pixels)
         {words, large, {srcStep(limit + 1)}, {-16, -232, -232, -16, -232, -16, -16}},
         {words, large, {dstStep(limit + 1)}, {-16, -232, -16, -232, -16, -232, -16}},
         {bytes1, large, {srcStep(16), border(0x41)}, {0, 0, -16, -16, -16, -16, 0}},
+
+        {bytes3, classic, {emptySpec}, always(-13)},
+        {floats1, large, {emptySpec}, always(-13)},
     });
+}
+
+TEST(Statuses, AStateForBitsDoesNotServePixels)
+{
+    uint16_t src[32] = {}, dst[32];
+    const Prepared forBits(bits, classic, opening, full(3, 3), {16, 2});
+    const Arguments arguments = forBits.completed({src, 32, dst, 32, {16, 2}, qoriEdgeReplicate, nullptr});
+    for (const Operation operation : {opening, closing, topHat, blackHat, gradient})
+        EXPECT_EQ(words.functions[operation][classic](arguments), -13);
 }
 
 TEST(Statuses, Bits)
@@ -207,6 +223,8 @@ TEST(Statuses, Bits)
         {bits, large, {height(limit + 1), srcStep(1)}, always(-232)},
         {bits, large, {height(limit), inPlace}, {-9998, -9998, -232, -232, -232, -232, -232}},
         {bits, large, {height(1), srcStep(INT64_MAX)}, always(0)},
+        {bits, classic, {emptySpec}, always(-13)},
+        {bits, large, {emptySpec}, always(-13)},
 
         {bits, classic, {border(0xF3), inPlace}, always(-225)},
         {bits, large, {border(0xF3), inPlace}, {-225, -225, -225, -225, -9998, -9998, -225}},

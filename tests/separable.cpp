@@ -583,6 +583,8 @@ TEST(Separable, RefusesUnsuitableImages)
     expect(qorResultStepMisaligned, [](Call& c) { c.dstStep = 25, c.border = 0; });
     expect(qorResultBorderUnsupported, [&](Call& c) { c.border = 0x70, c.spec = real.get(); });
     expect(qorResultSpecMismatch, [&](Call& c) { c.spec = real.get(); });
+    const uint8_t zeros[300] = {};
+    expect(qorResultSpecMismatch, [&](Call& c) { c.spec = (const QoriFilterSeparableSpec*)zeros; });
     EXPECT_TRUE(samePixels(dst, untouched));
     expect(qorResultOk, [](Call&) {});
 }

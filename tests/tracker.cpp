@@ -69,9 +69,10 @@ struct Pyramid
         }
     }
 
-    const QoriPyramidLevels* header()
+    const QoriPyramidLevels* header(bool hasSizes = true)
     {
-        const QoriPyramidLevels fields{images.data(), sizes.data(), scales.data(), steps.data(), nullptr, topLevel};
+        const QoriPyramidLevels fields{
+            images.data(), hasSizes ? sizes.data() : nullptr, scales.data(), steps.data(), nullptr, topLevel};
         return static_cast<QoriPyramidLevels*>(std::memcpy(oddPlace.data(), &fields, sizeof fields));
     }
     WorkBuffer oddPlace{sizeof(QoriPyramidLevels)};
@@ -126,9 +127,9 @@ std::vector<Track> track(Pyramid<T>& first, Pyramid<T>& second, const Points& po
     std::vector<float> errors(points.size(), -1);
     {
         const Traps traps;
-        EXPECT_EQ(Functions<T>::track(first.header(), second.header(), points.data(), guesses.data(), statuses.data(),
-                                      errors.data(), points.size(), s.winSize, s.maxLevel, s.maxIter, s.threshold,
-                                      state),
+        EXPECT_EQ(Functions<T>::track(first.header(), second.header(s.winSize % 2), points.data(), guesses.data(),
+                                      statuses.data(), errors.data(), points.size(), s.winSize, s.maxLevel, s.maxIter,
+                                      s.threshold, state),
                   qorResultOk);
     }
     std::vector<Track> tracks;
@@ -434,6 +435,10 @@ TEST(Tracker, ReportsTheFirstFaultAndWritesNothing)
         return qoriOpticalFlowPyrLK_16u_C1R(first.header(), second.header(), &point, &next, &status, &error, count,
                                             s.winSize, s.maxLevel, s.maxIter, s.threshold, state);
     };
+    second.sizes[3].width = 0;
+    EXPECT_EQ(run({3, 3}), qorResultBadSize);
+    second.sizes[3].width = 1, second.sizes[1].height = 3;
+    EXPECT_EQ(run({3, 3}), qorResultBadSize);
     first.images[3] = nullptr;
     EXPECT_EQ(run({3, 3}), qorResultNullPointer);
     first.sizes[2].height = 0;
@@ -442,6 +447,10 @@ TEST(Tracker, ReportsTheFirstFaultAndWritesNothing)
     EXPECT_EQ(run({3, 3}), qorResultStepTooSmall);
     first.steps[0] = 17;
     EXPECT_EQ(run({3, 3}), qorResultStepMisaligned);
+    const QoriPyramidLevels zeros{};
+    for (const auto& [a, b] : {std::pair(&zeros, second.header()), {first.header(), &zeros}})
+        EXPECT_EQ(qoriOpticalFlowPyrLK_16u_C1R(a, b, &point, &next, &status, &error, 1, 3, 0, 1, 1, state),
+                  qorResultNullPointer);
 
     for (const Settings bad : {Settings{3, -1}, {3, 127}, {3, 0, {}, 0}, {3, 0, {}, 1, -0.1f}})
         EXPECT_EQ(run(bad), qorResultBadArgument);

@@ -162,8 +162,9 @@ QorResult qoriOpticalFlowPyrLKInit_32f_C1R(QoriOpticalFlowPyrLKState** state, Qo
    holds what was found on the levels smaller than the state's roi in both directions, or else the guess.
 
    The sizes and scales of the first pyramid serve both. Its levels 0 to maxLev are checked like any image. A winSize
-   other than the state's, or a numFeat below 1, is qorResultBadSize. A maxLev below 0, above 126 or above either
-   topLevel is qorResultBadArgument, and so is a maxIter or a threshold out of its range. */
+   other than the state's, a numFeat below 1, or a level whose size in the second pyramid is smaller, is
+   qorResultBadSize. A maxLev below 0, above 126 or above either topLevel is qorResultBadArgument, and so is a maxIter
+   or a threshold out of its range. */
 QorResult qoriOpticalFlowPyrLK_8u_C1R(const QoriPyramidLevels* first, const QoriPyramidLevels* second,
                                       const QoriPos32f* prev, QoriPos32f* next, int8_t* status, float* error,
                                       int32_t numFeat, int32_t winSize, int32_t maxLev, int32_t maxIter,

@@ -139,6 +139,7 @@ QorResult runOnBits(const Call& call, Stage stage, const StructuringElement& ele
     if (checksValueBeforeInPlace(stage) && call.lacksValue()) return qorResultNullPointer;
     if (call.src.first == call.dst.first) return qorResultInPlaceUnsupported;
     if (call.lacksValue()) return qorResultNullPointer;
+    if (!element.cells) return qorResultSpecMismatch; // a spec of zeros
     filter(call, element, stage == Stage::erosion ? 0xFF : 0);
     return qorResultOk;
 }

@@ -107,6 +107,12 @@ struct CompoundSpec
     const StructuringElement *given, *turned;
     int32_t mode = 0;
 
+    // In a spec that was never built it has no cells, which the first stage refuses.
+    const StructuringElement& first() const
+    {
+        static constexpr StructuringElement unbuilt{};
+        return given ? *given : unbuilt;
+    }
     const StructuringElement& second() const { return mode & unturned ? *given : *turned; }
 };
 

@@ -60,21 +60,22 @@ QorResult checkTwoStages(const Call& call, Stage first)
 QorResult runTwoStages(const Call& call, Stage stage)
 {
     const CompoundSpec& spec = headOf<CompoundSpec>(call.spec);
+    const StructuringElement& element = spec.first();
     const Form& form = call.form;
     const QoriBorderWord edge = hasEdgeType(call.border) ? call.edge() : QoriBorderWord(qoriEdgeNeutral);
     const QoriBorderWord sides = call.isClassic ? 0 : call.border & qoriEdgeMemAll;
     auto growth = [&](QoriBorderWord side, ptrdiff_t maskSide) { return sides & side ? maskSide / 2 : 0; };
-    const ptrdiff_t left = growth(qoriEdgeMemLeft, spec.given->width), top = growth(qoriEdgeMemTop, spec.given->height);
+    const ptrdiff_t left = growth(qoriEdgeMemLeft, element.width), top = growth(qoriEdgeMemTop, element.height);
 
     Call first = call;
     first.src = moved(call.src, form, -left, -top);
-    first.roi.width += left + growth(qoriEdgeMemRight, spec.given->width);
-    first.roi.height += top + growth(qoriEdgeMemBottom, spec.given->height);
+    first.roi.width += left + growth(qoriEdgeMemRight, element.width);
+    first.roi.height += top + growth(qoriEdgeMemBottom, element.height);
     // With sides in memory, every row that is itself within the limit on steps is served.
     const bool namesSides = call.border != call.edge(), isLongRow = form.rowBytes(first.roi.width) > INT32_MAX - 32;
     first.dst = takeImage(first, namesSides && isLongRow ? 1 : 32);
     if (!call.isClassic) first.border = edge | (withStageOneSides(call.border) & qoriEdgeMemAll);
-    if (const QorResult fault = form.run(first, stage, *spec.given)) return fault;
+    if (const QorResult fault = form.run(first, stage, element)) return fault;
 
     Call second = call;
     second.src = moved(first.dst, form, left, top);
@@ -135,9 +136,9 @@ QorResult gradient(const Call& call)
     Call stage = call;
     if (!passesStageOneSidesOn(call)) stage.border &= 0xFF;
     const Plane eroded = takeImage(stage);
-    if (const QorResult fault = call.form.run(stage, Stage::dilation, *spec.given)) return fault;
+    if (const QorResult fault = call.form.run(stage, Stage::dilation, spec.first())) return fault;
     stage.dst = eroded;
-    if (const QorResult fault = call.form.run(stage, Stage::erosion, call.isClassic ? *spec.given : spec.second()))
+    if (const QorResult fault = call.form.run(stage, Stage::erosion, call.isClassic ? spec.first() : spec.second()))
         return fault;
     call.form.subtract(call, call.dst, eroded, gradientKeepsNegatives(call));
     return qorResultOk;

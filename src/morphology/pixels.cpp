@@ -79,7 +79,8 @@ QorResult check(const Call& call, Stage stage, const StructuringElement& element
     if (const QorResult fault = call.isClassic ? qorResultOk : checkLimits(call, stage)) return fault;
     if (call.lacksValue()) return qorResultNullPointer;
     const int32_t longerOddSide = std::max(element.width, element.height) | 1;
-    return !call.isClassic && longerOddSide == INT32_MAX ? qorResultSizeOver32Bit : qorResultOk;
+    if (!call.isClassic && longerOddSide == INT32_MAX) return qorResultSizeOver32Bit;
+    return element.runs.data() ? qorResultOk : qorResultSpecMismatch; // a spec of zeros, or for 1-bit images
 }
 
 template<bool clamped, class T>

@@ -122,8 +122,13 @@ QorResult trackAll(const QoriPyramidLevels* first, const QoriPyramidLevels* seco
     if (maxLevel < 0 || maxIter < 1 || threshold < 0) return qorResultBadArgument;
     if (maxLevel > std::min({INT8_MAX - 1, pyramids.first.topLevel, pyramids.second.topLevel}))
         return qorResultBadArgument;
+    if (!pyramids.first.images || !pyramids.second.images) return qorResultNullPointer;
     for (int level = 0; level <= maxLevel; ++level)
         if (const QorResult fault = checkImages(pyramids.level(pyramids.first, level))) return fault;
+    const QoriRegionSize *sizes = pyramids.first.sizes, *others = pyramids.second.sizes; // those may be missing
+    for (int level = 0; others && level <= maxLevel; ++level)
+        if (others[level].width < sizes[level].width || others[level].height < sizes[level].height)
+            return qorResultBadSize;
 
     auto isSmall = [&](QoriRegionSize size) { return size.width < state.roi.width && size.height < state.roi.height; };
     int32_t firstLargeLevel = maxLevel;

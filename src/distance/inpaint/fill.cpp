@@ -215,6 +215,7 @@ QorResult run(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep
     const auto to = imageOf<channels>(dst, dstStep, roi);
     if (const QorResult fault = checkSteps(from, to)) return fault;
     if (state.count > 0 && !buffer) return qorResultNullPointer;
+    if (channels > state.channels) return qorResultSpecMismatch;
 
     if (src != dst)
         for (ptrdiff_t y = 0; y < to.height; ++y) std::copy_n(from.row(y), to.values(), to.row(y));

@@ -64,11 +64,12 @@ Extent survey(const Image<const uint8_t>& mask)
 }
 
 // A state with its numbers, but without memory.
-State outline(const Image<const uint8_t>& mask, const Extent& extent, float radius, int32_t flag)
+State outline(const Image<const uint8_t>& mask, const Extent& extent, float radius, int32_t flag, int channels)
 {
     constexpr float tooLarge = 1e6; // no state of such a radius has a size of 32 bits
     State state{};
     state.roi = {int32_t(mask.width), int32_t(mask.height)};
+    state.channels = channels;
     state.count = extent.count;
     if (extent.count == 0) return state;
 
@@ -84,7 +85,7 @@ static_assert(sizeof(State) + alignof(State) <= emptyStateBytes);
 
 // The reported sizes are a promise to callers and larger than what is needed; the buffer is not used at all. Each term
 // names what `layOut` puts into it.
-QorResult answerSizes(const State& state, int channels, int32_t* stateSize, int32_t* bufferSize)
+QorResult answerSizes(const State& state, int32_t* stateSize, int32_t* bufferSize)
 {
     Bytes stateBytes = emptyStateBytes, bufferBytes = 0;
     if (state.count > 0) {
@@ -97,7 +98,7 @@ QorResult answerSizes(const State& state, int channels, int32_t* stateSize, int3
                      + roundedUp(8 * Bytes(state.count), 64)       // the turns
                      + 2 * plane(1)                                // the tiles and the mask
                      + (state.guide == byDistances ? plane(4) : 0) // the distances
-                     + plane(4) + plane(4 * channels);             // the donors, and before them `orderTurns`
+                     + plane(4) + plane(4 * state.channels);       // the donors, and before them `orderTurns`
         bufferBytes =
             flatBufferBytes(width, height, side, side, 1, 1) + flatBufferBytes(width, height, 3, 3, 1, 1) + side * side;
     }
@@ -193,7 +194,7 @@ QorResult getSize(const uint8_t* maskPixels, int32_t maskStep, QoriRegionSize ro
     if (channels != 1 && channels != 3) return qorResultChannelsUnsupported;
 
     const auto mask = imageOf(maskPixels, maskStep, roi);
-    return answerSizes(outline(mask, survey(mask), radius, flag), channels, stateSize, bufferSize);
+    return answerSizes(outline(mask, survey(mask), radius, flag, channels), stateSize, bufferSize);
 }
 
 template<int channels>
@@ -210,9 +211,9 @@ QorResult initialise(QoriInpaintState** result, const float* distancePixels, int
     const Extent extent = survey(mask);
     if (extent.count > 0 && !buffer) return qorResultNullPointer;
     if (!accepts(radius, flag)) return qorResultBadArgument;
-    const State outlined = outline(mask, extent, radius, flag);
+    const State outlined = outline(mask, extent, radius, flag, channels);
     int32_t stateSize, bufferSize;
-    if (const QorResult fault = answerSizes(outlined, channels, &stateSize, &bufferSize)) return fault;
+    if (const QorResult fault = answerSizes(outlined, &stateSize, &bufferSize)) return fault;
 
     State& state = *new (stateIn(block)) State(outlined);
     *result = reinterpret_cast<QoriInpaintState*>(block);

@@ -37,6 +37,7 @@ constexpr int tileWidth = 32, tileHeight = 4;
 struct State
 {
     QoriRegionSize roi;
+    int channels;    // for so many there is room
     ptrdiff_t count; // of masked pixels. Without any, nothing below is set
     Guide guide;
     int reach; // the radius without its fraction

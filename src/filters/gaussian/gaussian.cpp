@@ -57,6 +57,9 @@ struct Header
     int32_t shift;
 };
 
+// Either form begins with an offset of its own, which no run needs but to tell them apart.
+constexpr int32_t classicTapsOffset = sizeof(Header), largeTapsOffset = 64;
+
 Header headerOf(const void* spec) { return valueAt<Header>(spec); }
 
 template<class Tap>
@@ -79,6 +82,10 @@ QoriFilterGaussianSpecL* innerSpec(const QoriFilterGaussianSpec* spec)
 }
 
 bool isKernelSize(int32_t size) { return size >= 3 && size % 2 == 1; }
+bool isSpec(const Header& header, int32_t tapsOffset)
+{
+    return isKernelSize(header.kernelSize) && header.tapsOffset == tapsOffset;
+}
 
 QorResult checkFormat(int32_t kernelSize, QorPixelType type, int32_t channels)
 {
@@ -202,7 +209,7 @@ QorResult init(QoriRegionSizeL roi, int32_t kernelSize, float sigma, QoriBorderW
     taps[r] = 1;
     divide(taps, r + 1, 1 + pairs);
 
-    const Header header{kernelSize, 64, type, headerOf(spec).border, 0}; // the border stays as it was
+    const Header header{kernelSize, largeTapsOffset, type, headerOf(spec).border, 0}; // the border stays as it was
     std::memcpy(spec, &header, sizeof header);
     return qorResultOk;
 }
@@ -217,7 +224,7 @@ QorResult init32(QoriRegionSize roi, int32_t kernelSize, float sigma, QoriBorder
     if (!Border::accepts(border)) return qorResultBorderUnsupported;
 
     const int shift = type == qorPixel32f ? 0 : type == qorPixel8u ? 12 : 15;
-    const Header header{kernelSize, sizeof header, type, border, shift};
+    const Header header{kernelSize, classicTapsOffset, type, border, shift};
     std::memcpy(spec, &header, sizeof header);
 
     const ptrdiff_t r = kernelSize / 2;
@@ -241,9 +248,9 @@ QorResult run(const T* src, int64_t srcStep, T* dst, int64_t dstStep, QoriRegion
     if (srcStep % sizeof(T) || dstStep % sizeof(T)) return qorResultStepMisaligned;
     if (!accepts(border)) return qorResultBorderUnsupported;
     if (!value && (border & 15) == qoriEdgeConstant && !allInMemory(border)) return qorResultNullPointer;
-    const int32_t kernelSize = headerOf(spec).kernelSize;
-    if (!isKernelSize(kernelSize)) return qorResultBadArgument;
+    if (!isSpec(headerOf(spec), largeTapsOffset)) return qorResultBadArgument;
 
+    const int32_t kernelSize = headerOf(spec).kernelSize;
     T copy[channels];
     value = copiedValue(value, border, copy);
     withLength<3, 5, 7, 9>(kernelSize, [&](auto size) {
@@ -261,7 +268,7 @@ QorResult run32(const T* src, int32_t srcStep, T* dst, int32_t dstStep, QoriRegi
     if (!src || !dst || !spec || !buffer) return qorResultNullPointer;
     if (srcStep < 1 || dstStep < 1) return qorResultStepTooSmall;
     if (isEmpty(roi)) return qorResultBadSize;
-    if (!isKernelSize(headerOf(spec).kernelSize)) return qorResultBadArgument;
+    if (!isSpec(headerOf(spec), classicTapsOffset)) return qorResultBadArgument;
     return run<T, channels>(src, srcStep, dst, dstStep, {roi.width, roi.height}, border, value, innerSpec(spec),
                             buffer);
 }

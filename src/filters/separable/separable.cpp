@@ -94,6 +94,7 @@ QorResult run(const S* src, int64_t srcStep, D* dst, int64_t dstStep, QoriRegion
     if (!Border::accepts(border)) return qorResultBorderUnsupported;
     const auto header = valueAt<Spec>(spec);
     if (header.tapsKind != (wholeTaps<S> ? Spec::taps16s : Spec::taps32f)) return qorResultSpecMismatch;
+    if (header.divisor == 0) return qorResultSpecMismatch; // a spec of zeros
 
     S copy[channels];
     value = copiedValue(value, border, copy);
