@@ -87,11 +87,15 @@ struct PixelRow
     }
 };
 
-// The pixels of a row from x on, as many as fill a register or, if `partial`, only `count`. The missing ones are 0 and
-// not selected.
-template<bool partial, class T, int images, int channels, bool masked>
+// The pixels of a row from x on that fill a register: all of them, or only the first or the last `count`. The others
+// are not selected; behind the first ones they are 0, and their memory need not exist.
+enum class Group { whole, first, last };
+
+template<Group part, class T, int images, int channels, bool masked>
 struct PixelGroup
 {
+    static constexpr bool partial = part == Group::first;
+
     const PixelRow<T, images, channels, masked>& row;
     ptrdiff_t x, count;
 
@@ -117,7 +121,10 @@ struct PixelGroup
     Mask<T> unselected() const
     {
         using Lane = std::make_unsigned_t<Element<Mask<T>>>;
-        if constexpr (!masked) return partial ? ~firstLanes<T>(count) : Mask<T>{};
+        if constexpr (part == Group::last)
+            return PixelGroup<Group::whole, T, images, channels, masked>{row, x, count}.unselected()
+                   | firstLanes<T>(perRegister<T> - count);
+        else if constexpr (!masked) return partial ? ~firstLanes<T>(count) : Mask<T>{};
         else if constexpr (partial) return loadAs<Lane>(elements(loadFirst(row.mask + x, count)).data()) == 0;
         else return loadAs<Lane>(row.mask + x) == 0;
     }
@@ -126,15 +133,22 @@ struct PixelGroup
 };
 
 template<class T, int images, int channels, bool masked>
-PixelGroup<false, T, images, channels, masked> pixelsFrom(const PixelRow<T, images, channels, masked>& row, ptrdiff_t x)
+PixelGroup<Group::whole, T, images, channels, masked> pixelsFrom(const PixelRow<T, images, channels, masked>& row,
+                                                                 ptrdiff_t x)
 {
     return {row, x, perRegister<T>};
 }
 template<class T, int images, int channels, bool masked>
-PixelGroup<true, T, images, channels, masked> pixelsFrom(const PixelRow<T, images, channels, masked>& row, ptrdiff_t x,
-                                                         ptrdiff_t count)
+PixelGroup<Group::first, T, images, channels, masked> pixelsFrom(const PixelRow<T, images, channels, masked>& row,
+                                                                 ptrdiff_t x, ptrdiff_t count)
 {
     return {row, x, count};
+}
+template<class T, int images, int channels, bool masked>
+PixelGroup<Group::last, T, images, channels, masked> pixelsUpTo(const PixelRow<T, images, channels, masked>& row,
+                                                                ptrdiff_t end, ptrdiff_t count)
+{
+    return {row, end - perRegister<T>, count};
 }
 
 // The region to be measured.

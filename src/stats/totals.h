@@ -296,7 +296,9 @@ int64_t addExactly(const Area<T, images, channels, masked>& area, Terms&... term
         ptrdiff_t x = 0;
 #pragma GCC unroll 2
         for (; x + perRegister<T> <= area.width; x += perRegister<T>) add(pixelsFrom(row, x));
-        if (x < area.width) add(pixelsFrom(row, x, area.width - x));
+        const ptrdiff_t left = area.width - x;
+        if (left > 0 && x > 0) add(pixelsUpTo(row, area.width, left));
+        else if (left > 0) add(pixelsFrom(row, 0, left));
     }
     return selected;
 }
