@@ -6,6 +6,10 @@
 
 namespace qor {
 
+// Distances that are known when compiling.
+constexpr std::integral_constant<int, 1> one;
+constexpr std::integral_constant<int, 2> two;
+
 // The elements of v moved up by some bytes; the last ones of `before`, the register before v in the row, follow them
 // in.
 template<int bytes, AnyRegister V>

@@ -9,8 +9,8 @@
 
 namespace qor::morphology {
 
-// A window has two steps. `down` gives the values whose neighbours along the row count, `across` the results from three
-// registers of these. In both, at(i) reads row i of the window.
+// A window has two steps. `down` gives the values whose neighbours along the row count, `across` the results from the
+// registers of these: left(one) is the one a pixel before v. In both, at(i) reads row i of the window.
 template<class Best, int reach>
 struct FullSquare
 {
@@ -22,12 +22,12 @@ struct FullSquare
         for (int i = 1; i < side; ++i) best = Best::of(best, at(i));
         return best;
     }
-    template<int pixelBytes, class V>
-    static V across(V before, V v, V behind, auto)
+    template<class V>
+    static V across(auto left, V v, auto right, auto)
     {
-        const V best = Best::of(Best::of(movedUp<pixelBytes>(v, before), v), movedDown<pixelBytes>(v, behind));
+        const V best = Best::of(Best::of(left(one), v), right(one));
         if constexpr (reach == 1) return best;
-        else return Best::of(Best::of(movedUp<2 * pixelBytes>(v, before), best), movedDown<2 * pixelBytes>(v, behind));
+        else return Best::of(Best::of(left(two), best), right(two));
     }
 };
 
@@ -38,77 +38,98 @@ struct Plus
     static constexpr int side = 3;
 
     static auto down(auto at) { return at(1); }
-    template<int pixelBytes, class V>
-    static V across(V before, V v, V behind, auto at)
+    template<class V>
+    static V across(auto left, V v, auto right, auto at)
     {
         V best = filled(Best::neutral);
-        for (const V member : {at(0), movedUp<pixelBytes>(v, before), v, movedDown<pixelBytes>(v, behind), at(2)})
-            best = Best::of(best, member);
+        for (const V member : {at(0), left(one), v, right(one), at(2)}) best = Best::of(best, member);
         return best;
     }
 };
 
-// A row of three registers or more, the last two of which overlap those before them.
+// A row for which `suitsSmallElements` holds.
 template<class Window, int channels, class T>
-[[gnu::flatten]] void filterSmallRow(T* out, ptrdiff_t n, const T* const* window, const T* beforeRow,
-                                     const T* behindRow)
+void filterSmallRow(T* out, ptrdiff_t n, const T* const* window, const T* beforeRow, const T* behindRow)
 {
     using V = Register<T>;
-    constexpr int lanes = perRegister<T>;
+    constexpr int lanes = perRegister<T>, reach = Window::side / 2 * channels;
     const auto rows = held<Window::side>(window);
     auto at = [&](ptrdiff_t x) { return [&rows, x](int i) { return load(rows[i] + x); }; };
     auto down = [&](ptrdiff_t x) { return Window::down(at(x)); };
-    auto write = [&](ptrdiff_t x, V before, V v, V behind) {
-        store(out + x, Window::template across<channels * sizeof(T)>(before, v, behind, at(x)));
+    auto write = [&](ptrdiff_t x, auto left, V v, auto right) {
+        store(out + x, Window::across(left, v, right, at(x)));
     };
+    // Neighbours are shifted in from the registers beside v.
+    auto shiftedUp = [](V v, V before) { return [=](auto by) { return movedUp<by * channels * sizeof(T)>(v, before); }; };
+    auto shiftedDown = [](V v, V behind) { return [=](auto by) { return movedDown<by * channels * sizeof(T)>(v, behind); }; };
 
     V before = load(beforeRow), v = down(0);
-    for (ptrdiff_t x = 0; x < n - 2 * lanes; x += lanes) {
+    ptrdiff_t x = 0;
+    for (; x + 2 * lanes <= n; x += lanes) {
         const V behind = down(x + lanes);
-        write(x, before, v, behind);
+        write(x, shiftedUp(v, before), v, shiftedDown(v, behind));
         before = v, v = behind;
     }
-    const V lastButOne = down(n - 2 * lanes), last = down(n - lanes);
-    write(n - 2 * lanes, down(n - 3 * lanes), lastButOne, last);
-    write(n - lanes, lastButOne, last, load(behindRow));
+    const ptrdiff_t last = n - lanes, lastButOne = last - lanes;
+    if (x < last) {
+        // Only results from x to last are missing. If these are few, all their neighbours behind lie in v.
+        if (last - x <= lanes - reach) {
+            write(x, shiftedUp(v, before), v, shiftedDown(v, v));
+        } else {
+            auto read = [&](auto by) { return down(lastButOne - by * channels); };
+            write(lastButOne, read, down(lastButOne), shiftedDown(down(lastButOne), down(last)));
+        }
+        before = down(lastButOne), v = down(last);
+    }
+    write(last, shiftedUp(v, before), v, shiftedDown(v, load(behindRow)));
 }
 
+// Two registers are enough, but of wide pixels three.
 template<class T>
 bool suitsSmallElements(const Image<T>& image)
 {
-    return image.values() >= 3 * perRegister<T>;
+    return image.values() >= (image.channels * sizeof(T) <= 8 ? 2 : 3) * perRegister<T>;
+}
+
+template<class Window, int channels, class T>
+[[gnu::flatten]] void filterSmall(const Source<T>& source, const Image<T>& dst, Workspace work)
+{
+    constexpr int side = Window::side, reach = side / 2, lanes = perRegister<T>;
+    ptrdiff_t columns[2 * reach]; // that stand for those before the row and behind it
+    for (int i = 0; i < 2 * reach; ++i)
+        columns[i] = source.columns.source(i - reach + (i < reach ? 0 : dst.width), dst.width);
+
+    // The pixels beyond the ends are made for a few rows at once: a register waits long if its elements were written
+    // just before it is read.
+    constexpr int band = 16;
+    const RowsOf<T> rowAt(source, -reach, side, work);
+    const T* rows[band + side - 1];
+    T ends[band][2 * lanes] = {}; // which meet in the middle
+    for (ptrdiff_t y = 0; y < dst.height; y += band) {
+        const ptrdiff_t count = std::min<ptrdiff_t>(band, dst.height - y);
+        for (ptrdiff_t i = 0; i < count + side - 1; ++i) rows[i] = rowAt(y + i - reach) + source.columns.low * channels;
+        for (ptrdiff_t i = 0; i < count; ++i) {
+            T* end = ends[i] + lanes - reach * channels;
+            for (const ptrdiff_t column : columns)
+                for (int c = 0; c < channels; ++c) {
+                    oneByOne();
+                    *end++ = column == madeUp ? source.value[c]
+                                              : Window::down([&](int k) { return rows[i + k][column * channels + c]; });
+                }
+        }
+        for (ptrdiff_t i = 0; i < count; ++i)
+            filterSmallRow<Window, channels>(dst.row(y + i), dst.values(), rows + i, ends[i], ends[i] + lanes);
+    }
 }
 
 template<class Window, class T>
 void filterSmall(const Source<T>& source, const Image<T>& dst, Workspace work)
 {
-    constexpr int side = Window::side, reach = side / 2, lanes = perRegister<T>;
-    const ptrdiff_t channels = dst.channels;
-    auto filterRow = filterSmallRow<Window, 1, T>;
-    if constexpr (sizeof(T) != 2) // pixels of 16 bits have one channel
-        if (channels > 1) filterRow = channels == 3 ? filterSmallRow<Window, 3, T> : filterSmallRow<Window, 4, T>;
-
-    ptrdiff_t columns[2 * reach]; // that stand for those before the row and behind it
-    for (int i = 0; i < 2 * reach; ++i)
-        columns[i] = source.columns.source(i - reach + (i < reach ? 0 : dst.width), dst.width);
-    T ends[2 * lanes] = {}; // their values, which meet in the middle
-
-    const RowsOf<T> rowAt(source, -reach, side, work);
-    const T* rows[side] = {};
-    for (ptrdiff_t y = 1 - side; y < dst.height; ++y) {
-        for (int i = 1; i < side; ++i) rows[i - 1] = rows[i];
-        rows[side - 1] = rowAt(y + reach) + source.columns.low * channels;
-        if (y < 0) continue;
-
-        T* end = ends + lanes - reach * channels;
-        for (const ptrdiff_t column : columns)
-            for (ptrdiff_t c = 0; c < channels; ++c) {
-                oneByOne();
-                *end++ = column == madeUp ? source.value[c]
-                                          : Window::down([&](int i) { return rows[i][column * channels + c]; });
-            }
-        filterRow(dst.row(y), dst.values(), rows, ends, ends + lanes);
+    if constexpr (sizeof(T) != 2) { // pixels of 16 bits have one channel
+        if (dst.channels == 3) return filterSmall<Window, 3>(source, dst, work);
+        if (dst.channels == 4) return filterSmall<Window, 4>(source, dst, work);
     }
+    filterSmall<Window, 1>(source, dst, work);
 }
 
 } // namespace qor::morphology
