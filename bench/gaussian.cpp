@@ -3,8 +3,10 @@
 #include <qorcv/gaussian.h>
 
 template<class T, class Filter>
-static void measureSizes(const std::string& name, Filter filter, QorPixelType type, int channels)
+static void measureSizes(const std::string& name, Filter filter, QorPixelType type, int channels,
+                         bench::Format format = {})
 {
+    format.channels = channels;
     for (const int kernelSize : {3, 5, 7, 9, 15})
         bench::measure<T, T>(
             name + ", size " + std::to_string(kernelSize),
@@ -20,7 +22,7 @@ static void measureSizes(const std::string& name, Filter filter, QorPixelType ty
                                   reinterpret_cast<const QoriFilterGaussianSpec*>(spec.data()), buffer.data());
                 };
             },
-            {.channels = channels});
+            format);
 }
 
 void bench::cases()
@@ -33,4 +35,5 @@ void bench::cases()
     measureSizes<uint16_t>("qoriFilterGaussian_16u_C3R", qoriFilterGaussian_16u_C3R, qorPixel16u, 3);
     measureSizes<int16_t>("qoriFilterGaussian_16s_C3R", qoriFilterGaussian_16s_C3R, qorPixel16s, 3);
     measureSizes<float>("qoriFilterGaussian_32f_C3R", qoriFilterGaussian_32f_C3R, qorPixel32f, 3);
+    measureSizes<uint8_t>("64x48, qoriFilterGaussian_8u_C1R", qoriFilterGaussian_8u_C1R, qorPixel8u, 1, bench::small);
 }

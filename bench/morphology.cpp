@@ -18,8 +18,10 @@ struct Form
 };
 
 template<class T>
-static void dilate(const Form<T>& form, const Cells& mask, bool withNaNs = false)
+static void dilate(const Form<T>& form, const Cells& mask, bool withNaNs = false, const std::string& size = "",
+                   Format format = {})
 {
+    format.channels = form.channels;
     auto prepare = [=](auto src, auto dst) {
         const QoriRegionSizeL roi{src.size.width, src.size.height};
         for (int y = 0; withNaNs && y < roi.height; ++y) src.row(y)[y] = std::numeric_limits<T>::quiet_NaN();
@@ -28,7 +30,7 @@ static void dilate(const Form<T>& form, const Cells& mask, bool withNaNs = false
                                (QoriMorphSpecL*)memory.spec.data(), memory.buffer.data());
         };
     };
-    measure<T, T>("qoriDilate_" + form.name + ", " + mask.name + (withNaNs ? ", NaNs" : ""), prepare, {form.channels});
+    measure<T, T>(size + "qoriDilate_" + form.name + ", " + mask.name + (withNaNs ? ", NaNs" : ""), prepare, format);
 }
 
 template<class T>
@@ -77,7 +79,9 @@ static void gray(const std::string& name, auto initialise, auto run)
 
 void bench::cases()
 {
-    allMasks<uint8_t>({"8u_C1R_L", qorPixel8u, 1, qoriDilate_8u_C1R_L, qoriMorphTophat_8u_C1R_L});
+    const Form<uint8_t> bytes{"8u_C1R_L", qorPixel8u, 1, qoriDilate_8u_C1R_L, qoriMorphTophat_8u_C1R_L};
+    allMasks(bytes);
+    dilate(bytes, square(3), false, "64x48, ", small);
     allMasks<float>({"32f_C1R_L", qorPixel32f, 1, qoriDilate_32f_C1R_L, qoriMorphTophat_32f_C1R_L});
     twoMasks<uint8_t>({"8u_C3R_L", qorPixel8u, 3, qoriDilate_8u_C3R_L, nullptr});
     twoMasks<int16_t>({"16s_C1R_L", qorPixel16s, 1, qoriDilate_16s_C1R_L, nullptr});

@@ -17,12 +17,14 @@ static void image(const char* name, QorResult (*function)(const T*, int, const u
 
 template<class T>
 static void difference(const char* name,
-                       QorResult (*function)(const T*, int, const T*, int, const uint8_t*, int, Size, double*))
+                       QorResult (*function)(const T*, int, const T*, int, const uint8_t*, int, Size, double*),
+                       bench::Format format = {})
 {
-    bench::measure<T, T, uint8_t>(name, [=](auto a, auto b, auto mask) {
+    auto measured = [=](auto a, auto b, auto mask) {
         double norm;
         return function(a.data, a.step, b.data, b.step, mask.data, mask.step, a.size, &norm);
-    });
+    };
+    bench::measure<T, T, uint8_t>(name, measured, format);
 }
 
 // The memcpy that it is compared with moves a three-channel mask.
@@ -80,6 +82,7 @@ void bench::cases()
     difference("qoriNormRel_L2_8u_C1MR", qoriNormRel_L2_8u_C1MR);
     difference("qoriNormDiff_L2_32f_C1MR", qoriNormDiff_L2_32f_C1MR);
     difference("qoriNormRel_L2_32f_C1MR", qoriNormRel_L2_32f_C1MR);
+    difference("64x48, qoriNormDiff_L1_8u_C1MR", qoriNormDiff_L1_8u_C1MR, bench::small);
 
     channel("qoriNorm_L1_8u_C3CMR", qoriNorm_L1_8u_C3CMR);
     channel("qoriMean_StdDev_8u_C3CMR", qoriMean_StdDev_8u_C3CMR);

@@ -39,6 +39,7 @@ struct Format
     int channels = 1;
     int width = 1920, height = 1080;
 };
+constexpr Format small{.width = 64, .height = 48}; // where rows cost more than pixels
 
 // An image; 64 pixels on each side of it are in memory.
 template<class T>
@@ -85,21 +86,22 @@ private:
     T* first;
 };
 
-// Seconds that the quickest of the runs took; `more` tells whether there is another.
+// Seconds that the quickest of the runs took; `more` tells whether there is another. Short work is done so many times a
+// run, or reading the clock would count, too.
 template<class More, class Work>
-double quickest(More more, Work& work)
+double quickest(More more, Work& work, int times = 1)
 {
     using Clock = std::chrono::steady_clock;
     double best = std::numeric_limits<double>::max();
     while (more()) {
         const auto start = Clock::now();
-        work();
-        best = std::min(best, std::chrono::duration<double>(Clock::now() - start).count());
+        for (int i = 0; i < times; ++i) work();
+        best = std::min(best, std::chrono::duration<double>(Clock::now() - start).count() / times);
     }
     return best;
 }
 
-inline double copyTime(size_t bytes)
+inline double copyTime(size_t bytes, int times)
 {
     std::vector<uint8_t> from(bytes + 64, 1), to(bytes + 2048);
     auto copy = [&] {
@@ -107,7 +109,7 @@ inline double copyTime(size_t bytes)
         benchmark::DoNotOptimize(to.data());
         benchmark::ClobberMemory();
     };
-    return quickest([runs = 30]() mutable { return runs-- > 0; }, copy);
+    return quickest([runs = 30]() mutable { return runs-- > 0; }, copy, times);
 }
 
 template<class Work>
@@ -118,9 +120,10 @@ void time(benchmark::State& state, Work work, Format format, size_t bytesMoved)
         else if (const QorResult result = work(); result < 0) state.SetLabel("status " + std::to_string(result));
         benchmark::ClobberMemory();
     };
-    const double best = quickest([&] { return state.KeepRunning(); }, run);
+    const int times = 1 + int(100'000 / bytesMoved);
+    const double best = quickest([&] { return state.KeepRunning(); }, run, times);
     state.counters["ns/pixel"] = best * 1e9 / format.width / format.height;
-    state.counters["memcpys"] = best / copyTime(bytesMoved / 2);
+    state.counters["memcpys"] = best / copyTime(bytesMoved / 2, times);
 }
 
 template<class... Elements, class Work>
