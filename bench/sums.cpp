@@ -22,7 +22,7 @@ static void measureRows(const std::string& pixels, int taps)
         auto sum = [=, k = exactTaps<T, N>(weights, taps)](auto x) {
             return 0.0625f * exactSum(0, N ? N : taps, k, x);
         };
-        for (int y = 0; y < src.size.height; ++y) sumRow(rows, y, dst.row(y), [&](auto run) { run(0, width, sum); });
+        for (int y = 0; y < src.size.height; ++y) RowOfSums(rows, y, dst.row(y))(0, width, sum);
     });
 }
 

@@ -366,8 +366,8 @@ static void checkSharpening(const Kernel& kernel, int divisor = 1)
             fill(dst, Pixels::whole);
             const TestImage before = dst;
             const T value[]{7, 8, 9, 10};
-            const WorkBuffer buffer(size_t(filterBytes<Filter, float>(width * channels)));
-            filterWindows<Filter, float, channels, keepFourth>(
+            const WorkBuffer buffer(size_t(filterBytes<Filter>(width * channels)));
+            filterWindows<Filter, channels, keepFourth>(
                 qor::Image<const T>{src.data(), src.step(), width, 4, channels},
                 qor::Image<T>{dst.data(), dst.step(), width, 4, channels}, qor::Border(border), value, buffer.data());
             const Bordered source{src, border, value};

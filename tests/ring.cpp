@@ -37,7 +37,7 @@ QorResult smooth(const T* src, int srcStep, T* dst, int dstStep, QoriRegionSize 
     auto weigh = [k = std::array{0.25f, 0.5f, 0.25f}](auto x) { return fused<1, 0, 2>(k, x); };
     auto makeRow = [&](ptrdiff_t y, float* out) {
         if (y == madeUp) std::fill_n(out, width, float(value));
-        else sumRow(rows, y, out, [&](auto run) { run(0, width, weigh); });
+        else RowOfSums(rows, y, out)(0, width, weigh);
     };
     auto writeRow = [&](ptrdiff_t y, const float* const* results) {
         computeRow(to.row(y), 0, width, [=, where = downColumns<3>(results)](auto at) {

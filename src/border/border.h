@@ -130,14 +130,22 @@ void copyPixels(T* out, const T* row, ptrdiff_t from, ptrdiff_t to, ptrdiff_t n,
                 const T* value)
 {
     const Ends rule = ends; // a copy that no store can change
-    for (ptrdiff_t i = from; i < to; ++i) {
-        const ptrdiff_t source = rule.source(i, n);
-        const T* pixel = source == madeUp ? value : row + source * channels;
-        for (ptrdiff_t c = 0; c < channels; ++c) {
-            oneByOne();
-            *out++ = pixel[c];
+    auto copyMadeUp = [&](ptrdiff_t first, ptrdiff_t last) {
+        const T* pixel = value;
+        for (ptrdiff_t i = first; i < last; ++i) {
+            if (i == first || rule.edge == Edge::mirror) // all others on a side are the same
+                if (const ptrdiff_t source = rule.source(i, n); source != madeUp) pixel = row + source * channels;
+            for (ptrdiff_t c = 0; c < channels; ++c) {
+                oneByOne();
+                out[(i - from) * channels + c] = pixel[c];
+            }
         }
-    }
+    };
+    const ptrdiff_t first = std::clamp(-rule.low, from, to), last = std::clamp(n + rule.high, first, to);
+    copyMadeUp(from, first);
+    combineRows(out + (first - from) * channels, (last - first) * channels,
+                [stored = row + first * channels](auto at) { return at(stored); });
+    copyMadeUp(last, to);
 }
 
 // The same in runs of pixels whose sources follow each other.
@@ -204,8 +212,9 @@ void copyWithBorder(const Image<const T>& src, const Image<T>& dst, ptrdiff_t le
     });
 }
 
-// The rows of an image for a window of `before` + 1 + `after` pixels. A row is read where it lies; only the windows
-// that leave it are copied, into a patch of 3 * (before + after) pixels.
+// The rows of an image for a window of `before` + 1 + `after` pixels. A long row is read where it lies, and only the
+// windows that leave it are copied. A short one is copied whole, with its ends: one pass instead of three saves a third
+// of the time on 64 pixels.
 template<class T>
 struct WindowRows
 {
@@ -213,7 +222,9 @@ struct WindowRows
     Ends ends;
     const T* value;
     ptrdiff_t before, after;
-    T* patch;
+    T* patch; // room for 3 * (before + after) pixels, unless a `Copy` holds as many
+
+    using Copy = std::array<T, 512>;
 
     // The windows of the values [from, to) of a row: value v has its first sample at window[v].
     struct Part
@@ -222,15 +233,19 @@ struct WindowRows
         const T* window;
     };
 
-    // The left end, the inside and the right end of a row, which are valid until the next call.
-    std::array<Part, 3> parts(ptrdiff_t y) const
+    // The left end, the inside and the right end of a row, or all of a short one. They are valid until the next call.
+    std::array<Part, 3> parts(ptrdiff_t y, Copy& copy) const
     {
         const T* row = image.row(y);
         const ptrdiff_t n = image.width, channels = image.channels, reach = before + after;
-        ptrdiff_t left = ends.low < before ? before : 0, right = ends.high < after ? n - after : n;
-        if (n < 2 * reach && (left > 0 || right < n)) left = right = n;
+        if ((n + reach) * channels <= ptrdiff_t(copy.size())) {
+            copyPixels(copy.data(), row, -before, n + after, n, channels, ends, value);
+            return {Part{0, n * channels, copy.data()}};
+        }
 
-        T* free = patch;
+        ptrdiff_t left = ends.low < before ? before : 0, right = ends.high < after ? n - after : n;
+        if (n < 2 * reach && (left > 0 || right < n)) left = right = n; // all windows leave the row, or nearly so
+        T* free = 3 * reach * channels <= ptrdiff_t(copy.size()) ? copy.data() : patch;
         auto copied = [&](ptrdiff_t from, ptrdiff_t to) {
             const Part part{from * channels, to * channels, free - from * channels};
             if (from < to) {

@@ -23,29 +23,31 @@ struct Ring
 template<class T, class Make, class Write>
 void filterRows(const Ring<T>& ring, ptrdiff_t height, ptrdiff_t above, const Ends& ends, Make make, Write write)
 {
-    const ptrdiff_t below = ring.count - 1 - above;
-    auto slot = [&](ptrdiff_t y) { return ring.memory + (y + above) % ring.count * ring.stride; };
-    auto enter = [&](ptrdiff_t y, bool copies) {
+    const ptrdiff_t count = ring.count, below = count - 1 - above;
+    auto slot = [&](ptrdiff_t y) { return ring.memory + (y + above) % count * ring.stride; };
+    // A division for each row would cost as much as filtering thirty pixels of it.
+    auto next = [&, end = slot(-above) + count * ring.stride](T* row) {
+        return row + ring.stride == end ? ring.memory : row + ring.stride;
+    };
+    // The results of a row that stands for another one, which is still in the ring. In an even window perhaps in the
+    // very slot of its copy.
+    auto copyRow = [&](ptrdiff_t y) {
         const ptrdiff_t source = ends.source(y, height);
-        const bool isCopy = source != y && source != madeUp;
-        if (isCopy != copies) return;
-        if (!isCopy) make(source, slot(y));
-        else if (slot(source) != slot(y)) std::copy_n(slot(source), ring.stride, slot(y));
+        if (source != y && source != madeUp && slot(source) != slot(y)) std::copy_n(slot(source), ring.stride, slot(y));
     };
 
-    for (ptrdiff_t y = 0, entered = -above; y < height; ++y) {
-        // The rows around the first output enter together, and in two turns: a copy may stand above its original. From
-        // then on an original is always still in the ring when it is copied; in an even window perhaps in the very slot
-        // of its copy.
-        for (const bool copies : {false, true})
-            for (ptrdiff_t next = entered; next <= y + below; ++next) enter(next, copies);
-        entered = y + below + 1;
+    T* newest = ring.memory;
+    for (ptrdiff_t y = -above; y < height + below; ++y, newest = next(newest)) {
+        const ptrdiff_t source = ends.source(y, height);
+        if (source == y || source == madeUp) make(source, newest);
+        else if (y > 0) copyRow(y);
+        if (y < below) continue;
+        if (y == below) // now the originals of the rows above the image are there
+            for (ptrdiff_t top = -above; top < 0; ++top) copyRow(top);
 
-        for (ptrdiff_t i = 0, at = y % ring.count; i < ring.count; ++i) {
-            ring.window[i] = ring.memory + at * ring.stride;
-            if (++at == ring.count) at = 0;
-        }
-        write(y, ring.window);
+        T* row = next(newest);
+        for (ptrdiff_t i = 0; i < count; ++i, row = next(row)) ring.window[i] = row;
+        write(y - below, ring.window);
     }
 }
 

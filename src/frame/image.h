@@ -97,7 +97,10 @@ auto held(const T* array)
         return array;
     } else {
         std::array<T, N> copy;
-        for (int i = 0; i < N; ++i) copy[i] = array[i];
+        for (int i = 0; i < N; ++i) {
+            asm("");
+            copy[i] = array[i];
+        }
         return copy;
     }
 }

@@ -138,7 +138,7 @@ struct SixteenFrom
 // `out` may be a row that `value` reads, at x or further on: the last sixteen outputs, which overlap those before them,
 // are computed first and stored last.
 template<class T, class Value>
-[[gnu::flatten, gnu::noinline]] void computeRow(T* out, ptrdiff_t from, ptrdiff_t to, const Value& formula)
+[[gnu::flatten]] void computeRow(T* out, ptrdiff_t from, ptrdiff_t to, const Value& formula)
 {
     const Value value = formula; // a copy of its own, which no store can change: what it reads stays in registers
     if (to - from < 16) {

@@ -202,24 +202,48 @@ float exactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<One,
     return float(sum);
 }
 
-// A row of sums over windows, whose order of additions may change along it. The recipe calls run(from, to, sum) for
-// each stretch of values, and sum(x) gives one of them. `rows` is a WindowRows.
-template<class Rows, class T, class Recipe>
-void sumRow(const Rows& rows, ptrdiff_t y, T* out, const Recipe& recipe)
+// A row of sums over windows, whose order of additions may change along it:
+//
+//     const RowOfSums run(rows, y, out); // `rows` is a WindowRows
+//     run(0, width, sum);                // sum(x) forms each value from its samples
+//     run(0, otherSum);                  // the first one once more
+template<class Rows, class T>
+class RowOfSums
 {
-    const auto parts = rows.parts(y);
-    recipe([&](ptrdiff_t from, ptrdiff_t to, const auto& sum) {
+public:
+    RowOfSums(const Rows& rows, ptrdiff_t y, T* out) : rows(rows), parts(rows.parts(y, copy)), out(out) {}
+
+    // The values [from, to).
+    template<class Sum>
+    void operator()(ptrdiff_t from, ptrdiff_t to, const Sum& sum) const
+    {
         for (const auto& part : parts) {
             const ptrdiff_t first = std::max(from, part.from), last = std::min(to, part.to);
             if (first >= last) continue;
             const AlongRow where{part.window, rows.image.channels};
             computeRow(out, first, last, [=, step = rows.image.step](auto at) {
-                // The next row is fetched meanwhile: the processor's own fetching starts anew at every page.
+                // The next row is fetched meanwhile: the processor's own fetching starts anew at every page. For a
+                // copy, this only touches the same few lines each time.
                 prefetch(where.first + at.x, step);
                 return sum(Samples{at, where});
             });
+            if (last == to) break;
         }
-    });
-}
+    }
+    // A single value.
+    template<class Sum>
+    void operator()(ptrdiff_t x, const Sum& sum) const
+    {
+        const auto* part = parts.data();
+        while (x >= part->to) ++part;
+        store(out + x, sum(Samples{One{x}, AlongRow{part->window, rows.image.channels}}));
+    }
+
+private:
+    const Rows& rows;
+    typename Rows::Copy copy;
+    const decltype(rows.parts(0, copy)) parts;
+    T* const out;
+};
 
 } // namespace qor

@@ -106,7 +106,7 @@ struct FloatSmoothing : Smoothing<T, channels, pace>
             auto sum = [k](auto x) { return floatsAlongRow<channels>(k, x); };
             if constexpr (pace == 1) {
                 const WindowRows<float> rows{this->src, mirroredEnds, this->line, radius, radius, this->line};
-                sumRow(rows, y, out, [&](auto run) { run(0, n, sum); });
+                RowOfSums(rows, y, out)(0, n, sum);
             } else {
                 const SplitRow<channels> split{this->line, this->line + roundedUp(n + radius * channels + 1, 16)};
                 this->copyNeighbours(y, split);

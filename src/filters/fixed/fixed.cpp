@@ -1,10 +1,9 @@
 // Means, Laplacians and mixed second derivatives of 3x3 and 5x5 pixels.
 
-#include "filters/fixed/byte_mean.h"
+#include "filters/fixed/bytes.h"
 #include "filters/fixed/sizes.h"
 #include "frame/checks.h"
 #include "frame/entry.h"
-#include "frame/rounding.h"
 
 #include "qorcv/fixed.h"
 
@@ -85,12 +84,9 @@ QorResult filter(const From* src, int32_t srcStep, To* dst, int32_t dstStep, Qor
     if (!sizeOfMask(mask)) return qorResultMaskSizeUnsupported;
 
     auto filterWith = [&]<class Chosen>(Chosen) {
-        if constexpr (std::is_same_v<Chosen, Mean<Chosen::size>> && std::is_same_v<To, uint8_t>)
-            if (roi.width >= ByteMean<Chosen::size>::leastWidth)
-                return ByteMean<Chosen::size>::filter(from, to, Border(border), borderValue, buffer);
-        // Lanes behind the end of a row of floats add up what no window holds.
-        runQuietlyIf<std::is_same_v<From, float>>(
-            [&] { filterWindows<Chosen, SumOf<From>>(from, to, Border(border), &borderValue, buffer); });
+        if constexpr (std::is_same_v<From, uint8_t>)
+            ByteWindows<Chosen, To>::filter(from, to, Border(border), borderValue, buffer);
+        else filterWindows<Chosen>(from, to, Border(border), &borderValue, buffer);
     };
     if (mask == qoriMask3x3) filterWith(Filter<3>());
     else filterWith(Filter<5>());

@@ -19,8 +19,8 @@ namespace qor::filters::gaussian {
 namespace {
 
 template<class T, int channels, int size>
-void smooth(const Image<const T>& src, const Image<T>& dst, const Border& border, const T* value,
-            const HalfKernel<size>& k, uint8_t* buffer)
+[[gnu::flatten]] void smooth(const Image<const T>& src, const Image<T>& dst, const Border& border, const T* value,
+                             const HalfKernel<size>& k, uint8_t* buffer)
 {
     const ptrdiff_t n = dst.values(), r = k.radius(), rowCount = 2 * r + 1, stride = (n + 15) / 16 * 16;
     Workspace memory(buffer);
@@ -36,7 +36,7 @@ void smooth(const Image<const T>& src, const Image<T>& dst, const Border& border
         if (y == madeUp) {
             for (ptrdiff_t x = 0; x < n; x += channels) std::copy_n(value, channels, out + x);
         } else {
-            sumRow(rows, y, out, [&](const auto& run) { sumAlongRow<T, channels>(run, k, src.width, border.columns); });
+            sumAlongRow<T, channels>(RowOfSums(rows, y, out), k, src.width, border.columns);
         }
     };
     auto writeRow = [&](ptrdiff_t y, const float* const* filtered) {

@@ -95,17 +95,17 @@ void sumAlongRow(const Run& run, const HalfKernel<size>& k, ptrdiff_t width, con
         runSingles<T>(run, left, right, sum);
         runSingles<T>(run, right, n, sum);
     } else if constexpr (size == 3 && isGray) {
-        if (leftEnd) run(0, 1, foldedSum<0, 1>(k));
-        if (rightEnd) run(n - 1, n, foldedSum<0, 1>(k));
+        if (leftEnd) run(0, foldedSum<0, 1>(k));
+        if (rightEnd) run(n - 1, foldedSum<0, 1>(k));
     } else if constexpr (size == 5 && isGray) {
-        if (leftEnd) run(0, 2, foldedSum<1, 2, 0>(k));
+        if (leftEnd) run(0, foldedSum<1, 2, 0>(k)), run(1, foldedSum<1, 2, 0>(k));
         if (ends.edge == Edge::constant) {
-            if (leftEnd) run(0, 1, foldedSum<0, 2, 1>(k));
-            if (rightEnd) run(n - 2, n - 1, foldedSum<1, 2, 0>(k));
-            if (rightEnd) run(n - 1, n, foldedSum<0, 2, 1>(k));
+            if (leftEnd) run(0, foldedSum<0, 2, 1>(k));
+            if (rightEnd) run(n - 2, foldedSum<1, 2, 0>(k));
+            if (rightEnd) run(n - 1, foldedSum<0, 2, 1>(k));
         } else if (rightEnd) {
-            if (ends.edge == Edge::replicate) run(n - 2, n - 1, foldedSum<0, 2, 1>(k));
-            else run(n - 2, n - 1, foldedSum<2, 0, 1>(k));
+            if (ends.edge == Edge::replicate) run(n - 2, foldedSum<0, 2, 1>(k));
+            else run(n - 2, foldedSum<2, 0, 1>(k));
         }
     }
 }
@@ -116,7 +116,7 @@ void sumDownColumns(const Run& run, const HalfKernel<size>& k, ptrdiff_t n)
 {
     const ptrdiff_t blocks = size == 5 ? roundedDown(n, 4) : n;
     run(0, blocks, mainOrder(k));
-    if constexpr (size == 5) run(blocks, n, foldedSum<2, 0, 1>(k));
+    if (size == 5 && blocks < n) run(blocks, n, foldedSum<2, 0, 1>(k));
 }
 
 } // namespace qor::filters::gaussian

@@ -24,8 +24,7 @@ struct RowPass
     template<class Sum>
     void operator()(const Sum& sum) const
     {
-        for (ptrdiff_t y = 0; y < rows.image.height; ++y)
-            sumRow(rows, y, out[y], [&](auto run) { run(0, width() * channels, sum); });
+        for (ptrdiff_t y = 0; y < rows.image.height; ++y) RowOfSums(rows, y, out[y])(0, width() * channels, sum);
     }
 
     // One sum for so many outputs from the first one inside the row on, and others for the rest of them and the ends.
@@ -33,13 +32,13 @@ struct RowPass
     void operator()(ptrdiff_t count, const First& first, const Others& others, const Ends& ends) const
     {
         const ptrdiff_t begin = start * channels, middle = begin + count * channels, end = begin + inside * channels;
-        for (ptrdiff_t y = 0; y < rows.image.height; ++y)
-            sumRow(rows, y, out[y], [&](auto run) {
-                run(0, begin, ends);
-                run(begin, middle, first);
-                run(middle, end, others);
-                run(end, width() * channels, ends);
-            });
+        for (ptrdiff_t y = 0; y < rows.image.height; ++y) {
+            const RowOfSums run(rows, y, out[y]);
+            run(0, begin, ends);
+            run(begin, middle, first);
+            run(middle, end, others);
+            run(end, width() * channels, ends);
+        }
     }
     template<class First, class Others>
     void operator()(ptrdiff_t count, const First& first, const Others& others) const

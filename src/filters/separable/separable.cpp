@@ -22,14 +22,13 @@ namespace {
 template<class S, class... Sums>
 void filterRow(const WindowRows<S>& rows, const std::tuple<Stretch<Sums>...>& sums, ptrdiff_t y, float* out)
 {
-    sumRow(rows, y, out, [&](auto run) {
-        ptrdiff_t done = 0;
-        auto runNext = [&](const auto& stretch) {
-            const ptrdiff_t end = stretch.end * rows.image.channels;
-            run(std::exchange(done, end), end, stretch.sum);
-        };
-        std::apply([&](const auto&... stretches) { (runNext(stretches), ...); }, sums);
-    });
+    const RowOfSums run(rows, y, out);
+    ptrdiff_t done = 0;
+    auto runNext = [&](const auto& stretch) {
+        const ptrdiff_t end = stretch.end * rows.image.channels;
+        run(std::exchange(done, end), end, stretch.sum);
+    };
+    std::apply([&](const auto&... stretches) { (runNext(stretches), ...); }, sums);
 }
 
 // Forms an output row from those in the window.

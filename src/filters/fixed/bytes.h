@@ -1,0 +1,195 @@
+// Filters with a fixed window on 8-bit pixels, without a shuffle. Of 32 pixels, the even and the odd ones are summed as
+// words in a register each. A row is summed in the same loop that writes the output row whose window it completes.
+#pragma once
+
+#include "filters/fixed/mean.h"
+#include "frame/scan.h"
+
+namespace qor::filters::fixed {
+
+template<class Filter, class To>
+class ByteWindows
+{
+public:
+    // The output may take the place of the source.
+    [[gnu::flatten]] static void filter(const Image<const uint8_t>& from, const Image<To>& to, const Border& border,
+                                        uint8_t value, uint8_t* buffer)
+    {
+        const ptrdiff_t width = widthOfBlocks(from.width), stride = ptrdiff_t(roundedUp(width, 32));
+        const int16_t* window[size];
+        const Ring<int16_t> ring{Workspace(buffer).take<int16_t>(size * kept * stride, 64), kept * stride, size,
+                                 window};
+        const SourceRows rows(from, border.columns, value);
+
+        ptrdiff_t waiting = madeUp; // the last row of the next window, if it has yet to be summed
+        int16_t* itsSums = nullptr;
+        auto makeRow = [&](ptrdiff_t y, int16_t* out) {
+            if (y == madeUp) {
+                forEachSum<Filter>(
+                    [&](int i, const auto& sum) { std::fill_n(out + i * stride, stride, sum.taps * value); });
+            } else if (y <= reach) { // the border may copy these at once
+                rows.sumAlong(
+                    y, [=](ptrdiff_t, ptrdiff_t place, const Sums& sums) { storeSums(out + place, stride, sums); });
+            } else {
+                waiting = y;
+                itsSums = out;
+            }
+        };
+        auto writeRow = [&](ptrdiff_t y, const int16_t* const* sums) {
+            To narrow[copiedWidth];
+            To* const out = from.width < leastWidth ? narrow : to.row(y);
+            auto write = [=, above = held<size - 1>(sums)](ptrdiff_t x, ptrdiff_t place, const Sums& newest) {
+                std::array<Sums, size> window;
+                for (int i = 0; i + 1 < size; ++i) window[i] = loadSums(above[i] + place, stride);
+                window[size - 1] = newest;
+                storeBlock(out + x, joined(window, &Halves::even), joined(window, &Halves::odd));
+            };
+            if (waiting != madeUp) {
+                rows.sumAlong(std::exchange(waiting, madeUp), [=](ptrdiff_t x, ptrdiff_t place, const Sums& sums) {
+                    write(x, place, sums);
+                    storeSums(itsSums + place, stride, sums);
+                });
+            } else {
+                forEachBlock(width, [=, last = sums[size - 1]](ptrdiff_t x, ptrdiff_t place, auto) {
+                    write(x, place, loadSums(last + place, stride));
+                });
+            }
+            if (out == narrow) std::copy_n(narrow, to.width, to.row(y));
+        };
+        filterRows(ring, from.height, reach, border.rows, makeRow, writeRow);
+    }
+
+private:
+    static constexpr int size = Filter::size, reach = size / 2, kept = sumsOf<Filter>;
+    // Narrow rows are copied into wider ones.
+    static constexpr ptrdiff_t leastWidth = 32 + reach, copiedWidth = 64;
+
+    static constexpr ptrdiff_t widthOfBlocks(ptrdiff_t width) { return width < leastWidth ? copiedWidth : width; }
+
+    using Pixels = Register<uint8_t>;
+    struct Halves // of 32 pixels
+    {
+        Words even, odd;
+    };
+    using Sums = std::array<Halves, kept>;
+    enum class Side { left, none, right };
+
+    static void storeSums(int16_t* out, ptrdiff_t stride, const Sums& sums)
+    {
+        for (int i = 0; i < kept; ++i) {
+            store(out + i * stride, sums[i].even);
+            store(out + i * stride + 16, sums[i].odd);
+        }
+    }
+    static Sums loadSums(const int16_t* row, ptrdiff_t stride)
+    {
+        Sums sums;
+        for (int i = 0; i < kept; ++i) sums[i] = {load(row + i * stride), load(row + i * stride + 16)};
+        return sums;
+    }
+
+    // Applies the filter's formula to the sums of the rows in a window.
+    static Words joined(const std::array<Sums, size>& window, Words Halves::*half)
+    {
+        auto column = [&](int sum) {
+            std::array<Words, size> values;
+            for (int i = 0; i < size; ++i) values[i] = window[i][sum].*half;
+            return values;
+        };
+        Words result;
+        Filter::join(0, 0, [&](const auto& formula, const auto&...) {
+            if constexpr (kept == 1) result = formula(column(0));
+            else result = formula(column(0), column(1));
+        });
+        return result;
+    }
+    static void storeBlock(uint8_t* out, Words even, Words odd) { store(out, Pixels(even.bits | odd.bits << 8)); }
+    static void storeBlock(int16_t* out, Words even, Words odd)
+    {
+        const auto [low, high] = interleavedInHalves(even.values(), odd.values());
+        store(out, halves<0, 2>(low, high));
+        store(out + 16, halves<1, 3>(low, high));
+    }
+
+    // Calls work(x, place, side) for blocks of 32 pixels, whose sums lie at `place`. Only the windows of the first and
+    // the last block leave the row; for that the last two may overlap those before them.
+    template<class Work>
+    static void forEachBlock(ptrdiff_t width, Work work)
+    {
+        work(0, 0, Side::left);
+        ptrdiff_t place = 32;
+        for (; place + 32 + reach <= width; place += 32) work(place, place, Side::none);
+        if (place + 32 < width) work(width - 32 - reach, std::exchange(place, place + 32), Side::none);
+        work(width - 32, place, Side::right);
+    }
+
+    class SourceRows
+    {
+    public:
+        SourceRows(const Image<const uint8_t>& image, const Ends& ends, uint8_t value)
+            : image(image), ends(ends), value(value)
+        {
+            for (int i = 0; i < reach; ++i) {
+                columnsBefore[i] = ends.source(i - reach, image.width);
+                columnsBehind[i] = ends.source(i + image.width, image.width);
+            }
+        }
+
+        // Hands the sums along a row to use(x, place, sums), block by block.
+        template<class Use>
+        void sumAlong(ptrdiff_t y, Use use) const
+        {
+            const uint8_t* row = image.row(y);
+            auto repeated = [&](const std::array<ptrdiff_t, reach>& columns) {
+                auto pixel = [&](int i) { return columns[i] == madeUp ? value : row[columns[i]]; };
+                return Pixels(filled<uint16_t>(pixel(0) | pixel(reach - 1) << 8));
+            };
+            const Pixels left = repeated(columnsBefore), right = repeated(columnsBehind);
+            uint8_t copy[copiedWidth];
+            if (image.width < leastWidth) {
+                copyPixels(copy, row, 0, image.width + reach, image.width, 1, ends, &value);
+                row = copy;
+            }
+            forEachBlock(widthOfBlocks(image.width), [=](ptrdiff_t x, ptrdiff_t place, Side side) {
+                const Pixels centre = load(row + x);
+                auto before = [&](auto by) {
+                    return side == Side::left ? movedUp<by>(centre, left) : load(row + x - by);
+                };
+                auto behind = [&](auto by) {
+                    return side == Side::right ? movedDown<by>(centre, right) : load(row + x + by);
+                };
+                if constexpr (size == 3) use(x, place, sumsAround({before(one), centre, behind(one)}));
+                else use(x, place, sumsAround({before(two), before(one), centre, behind(one), behind(two)}));
+            });
+        }
+
+    private:
+        Image<const uint8_t> image;
+        Ends ends;
+        uint8_t value;
+        std::array<ptrdiff_t, reach> columnsBefore, columnsBehind; // that stand for those beyond the ends
+    };
+
+    // The sums along the windows of a block, whose samples i are the pixels around[i].
+    static Sums sumsAround(const std::array<Pixels, size>& around)
+    {
+        Sums sums;
+        if constexpr (std::is_same_v<Filter, Mean<size>>) { // neighbours share most of theirs
+            auto pairs = [&](int i) { return Words(pairProducts(around[i], filled<int8_t>(1))); };
+            const auto first = evenAndOdd(around[0]), last = evenAndOdd(around[size - 1]);
+            const Words shared = pairs(reach);
+            if constexpr (size == 3) sums[0] = {shared + first.low, shared + last.high};
+            else sums[0] = {shared + pairs(0) + last.low, shared + pairs(size - 1) + first.high};
+        } else {
+            std::array<Words, size> even, odd;
+            for (int i = 0; i < size; ++i) {
+                const auto [low, high] = evenAndOdd(around[i]);
+                even[i] = low, odd[i] = high;
+            }
+            forEachSum<Filter>([&](int i, const auto& sum) { sums[i] = {sum.usual(even), sum.usual(odd)}; });
+        }
+        return sums;
+    }
+};
+
+} // namespace qor::filters::fixed
