@@ -47,7 +47,7 @@ public:
     }
 
 private:
-    static constexpr int lanes = perRegister<Word>, longestStretch = 16 * lanes;
+    static constexpr int lanes = perRegister<Word>, longestStretch = 16 * lanes, bands = 4;
 
     Word* takePlane(Workspace& memory) const
     {
@@ -77,15 +77,18 @@ private:
         return (left >> (wordBits - 1) | middle << 1 | middle | middle >> 1 | right << (wordBits - 1)) & load(weak + i);
     }
 
-    // Grows once in every word, about a row at a time, and counts the words that gain.
+    // Grows once in every word, about a row at a time, and counts the words that gain. Each row has to wait for the one
+    // before it; so a few bands of the image take turns.
     ptrdiff_t sweep(bool down) const
     {
         const ptrdiff_t stretch = std::min<ptrdiff_t>(ptrdiff_t(roundedUp(pitch, lanes)), longestStretch);
+        const ptrdiff_t stretches = (words + stretch - 1) / stretch, perBand = (stretches + bands - 1) / bands;
         ptrdiff_t gaining = 0;
-        for (ptrdiff_t done = 0; done < words; done += stretch) {
-            const ptrdiff_t n = std::min(stretch, words - done);
-            gaining += growTogether(down ? done : words - done - n, n);
-        }
+        for (ptrdiff_t i = 0; i < perBand; ++i)
+            for (ptrdiff_t at = i; at < stretches; at += perBand) {
+                const ptrdiff_t first = (down ? at : stretches - 1 - at) * stretch;
+                gaining += growTogether(first, std::min(stretch, words - first));
+            }
         return gaining;
     }
 
