@@ -7,7 +7,7 @@
 
 #include "filters/derivative/kernels.h"
 #include "filters/ring.h"
-#include "frame/shuffles.h"
+#include "frame/scan.h"
 
 #include <tuple>
 
@@ -27,7 +27,7 @@ struct Strip
     ptrdiff_t from, to;
 };
 
-// Rows are derived in whole blocks of columns. Those beyond the strip get values that mean nothing.
+// Rows of derivatives are padded to whole blocks, with values that mean nothing.
 constexpr int derivedBlock = 16;
 constexpr ptrdiff_t derivedPitch(ptrdiff_t width) { return (width + derivedBlock - 1) & -derivedBlock; }
 
@@ -67,54 +67,70 @@ public:
 
     explicit AlongRows(const Strip<Pixel>& strip) : strip(strip), pitch(derivedPitch(strip.to - strip.from)) {}
 
-    [[gnu::flatten, gnu::noinline]] void filter(ptrdiff_t y, T* out)
+    [[gnu::flatten, gnu::noinline]] void filter(ptrdiff_t y, T* out) const
     {
         if (y == madeUp) {
             ((out = std::fill_n(out, pitch, ofConstantRow(Factors()))), ...);
             return;
         }
-        // A block is read where it lies, unless its windows leave the memory.
-        const Pixel* row = strip.image.row(y);
-        const ptrdiff_t from = strip.from, to = strip.to, apart = pitch, step = strip.image.step;
-        const ptrdiff_t whole = std::min(to, readableTo() - reach - derivedBlock + 1);
-        for (ptrdiff_t x = from; x < to;) {
-            if (x - reach < readableFrom() || x >= whole) {
-                filterBlock(patched(row, x), out + (x - from), apart);
-                x += derivedBlock;
+        const ptrdiff_t n = strip.to - strip.from, apart = pitch, step = strip.image.step;
+        const Register<T> before = repeated(y, strip.from - reach), after = repeated(y, strip.to);
+        auto filterAt = [=](const Pixel* p, T* to, Side side) {
+            prefetch(p, step);
+            const Register<T> centre = loadAs<T>(p);
+            filterRegister(to, apart, [=]<int i>(std::integral_constant<int, i>) {
+                if constexpr (i < 0) {
+                    if (side == Side::left) return movedUp<-i * sizeof(T)>(centre, before);
+                } else if constexpr (i > 0) {
+                    if (side == Side::right) return movedDown<i * sizeof(T)>(centre, after);
+                }
+                return loadAs<T>(p + i);
+            });
+        };
+
+        // A row is read where it lies. Only its first and last register have neighbours that may not be in memory.
+        const Pixel* row = strip.image.row(y) + strip.from;
+        if (n >= lanes + reach) {
+            filterAt(row, out, Side::left);
+            for (ptrdiff_t next = lanes; next + lanes < n; next += lanes) {
+                const ptrdiff_t x = std::min(next, n - lanes - reach);
+                filterAt(row + x, out + x, Side::none);
             }
-            for (; x < whole; x += derivedBlock) {
-                prefetch(row + x, step);
-                filterBlock(row + (x - reach), out + (x - from), apart);
-            }
+            filterAt(row + n - lanes, out + n - lanes, Side::right);
+        } else {
+            Pixel patch[2 * (lanes + reach)] = {};
+            copyPixels(patch, strip.image.row(y), strip.from - reach, strip.to + reach, strip.image.width, 1,
+                       strip.border.columns, &strip.value);
+            for (ptrdiff_t x = 0; x < n; x += lanes) filterAt(patch + reach + x, out + x, Side::none);
         }
     }
 
 private:
-    static constexpr ptrdiff_t reach = K / 2;
+    static constexpr int reach = K / 2, lanes = perRegister<T>;
     using Neighbours = std::array<Register<T>, K>;
+    enum class Side { left, none, right }; // of a row, where neighbours are shifted in
 
-    ptrdiff_t readableFrom() const { return -std::min(strip.border.columns.low, reach); }
-    ptrdiff_t readableTo() const { return strip.image.width + std::min(strip.border.columns.high, reach); }
-
-    static void filterBlock(const Pixel* first, T* out, ptrdiff_t pitch)
+    // at(i) gives the pixels that lie i columns further on.
+    template<class At>
+    static void filterRegister(T* out, ptrdiff_t pitch, At at)
     {
-        for (int x = 0; x < derivedBlock; x += perRegister<T>) {
-            Neighbours b;
-            for (int i = 0; i < K; ++i) b[i] = loadAs<T>(first + x + i);
+        [=]<int... i>(std::integer_sequence<int, i...>)
+        {
+            const Neighbours b{at(std::integral_constant<int, i - reach>())...};
             ptrdiff_t factor = 0;
-            (store(out + factor++ * pitch + x, std::apply(Factors(), b)), ...);
+            (store(out + factor++ * pitch, std::apply(Factors(), b)), ...);
         }
+        (std::make_integer_sequence<int, K>());
     }
 
-    // A copy of the pixels that the windows of the block at x cover.
-    const Pixel* patched(const Pixel* row, ptrdiff_t x)
+    // The `reach` pixels from x on, over and over.
+    Register<T> repeated(ptrdiff_t y, ptrdiff_t x) const
     {
-        const ptrdiff_t n = strip.image.width, from = x - reach, to = std::min(x + derivedBlock, n) + reach;
-        const ptrdiff_t left = std::max(from, readableFrom()), right = std::min(to, readableTo());
-        copyPixels(patch, row, from, left, n, 1, strip.border.columns, &strip.value);
-        std::copy(row + left, row + right, patch + (left - from));
-        copyPixels(patch + (right - from), row, right, to, n, 1, strip.border.columns, &strip.value);
-        return patch;
+        auto pixel = [&](ptrdiff_t x) {
+            const ptrdiff_t source = strip.border.columns.source(x, strip.image.width);
+            return filled(T(source == madeUp ? strip.value : strip.image.row(y)[source]));
+        };
+        return laneNumbers<Element<Mask<T>>> % 2 == 0 ? pixel(x) : pixel(x + reach - 1);
     }
 
     // Where the weights sum up to 0 this is 0, also for an infinite border value.
@@ -131,7 +147,6 @@ private:
 
     const Strip<Pixel> strip;
     const ptrdiff_t pitch;
-    Pixel patch[derivedBlock + 2 * reach] = {};
 };
 
 // Calls take(y, row of each derivative) for the rows of a strip, from the top. By then row y of the source is needed no
@@ -143,7 +158,8 @@ void deriveRows(const Strip<Pixel>& strip, void* memory, const Take& take, const
     const ptrdiff_t pitch = derivedPitch(strip.to - strip.from), stride = pitch * ptrdiff_t(sizeof...(Along));
     const T* window[K];
     const Ring<T> ring{Workspace(memory).take<T>(K * stride, 32), stride, K, window};
-    AlongRows<K, Pixel, Along...> along(strip);
+    std::fill_n(ring.memory, K * stride, 0); // for the padding, which is read, too
+    const AlongRows<K, Pixel, Along...> along(strip);
 
     auto make = [&](ptrdiff_t y, T* out) { along.filter(y, out); };
     auto write = [&](ptrdiff_t y, const T* const* results) {
