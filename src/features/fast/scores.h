@@ -17,6 +17,8 @@ struct CornerGroup
 {
     Group kinds, scores;
 };
+constexpr CornerGroup noCorners{Group{}, Group{}};
+
 struct CornerRow
 {
     uint8_t *kinds, *scores;
@@ -99,18 +101,18 @@ template<int length>
     constexpr int half = length / 2, quarter = length / 4;
     auto point = [=](int k) { return load(first + offsets[k]); };
     const Group centres = load(first);
-    const CornerGroup none{Group{}, Group{}};
 
     // Most groups end at the four quarter points. On a large circle it pays to ask again, with all of them.
     ArcBounds bounds;
     bounds.add(point(0), point(half));
     bounds.add(point(quarter), point(quarter + half));
-    if (bounds.ruleOutCorners(centres, threshold)) return none;
+    if (bounds.ruleOutCorners(centres, threshold)) return noCorners;
     for (int k = 1; k < quarter; ++k) {
         bounds.add(point(k), point(k + half));
         bounds.add(point(k + quarter), point(k + quarter + half));
     }
-    if (length > 16 && bounds.ruleOutCorners(centres, threshold)) return none;
+    if (length > 16 && bounds.ruleOutCorners(centres, threshold)) return noCorners;
+    asm("" : "+r"(arcLength)); // else what follows from it is prepared for every row
 
     // A pixel with a brighter point in every pair has no dark arc, and any other has no bright one. Once those others
     // are inverted, there are only bright arcs to look for.

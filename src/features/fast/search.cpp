@@ -43,14 +43,16 @@ public:
     // Pixels whose circle leaves the image are no corners; nor are those beyond it.
     void scoreRow(ptrdiff_t y, Span columns, CornerRow out) const
     {
-        const Span tested = columns.within(testableColumns);
-        if (tested.size() == 0 || !testableRows.contains(y)) return out.clear(columns.size());
-
-        const CornerRow found = out.from(tested.from - columns.from);
-        out.clear(tested.from - columns.from);
-        if (tested.size() >= groupWidth) scoreGroups(test, src.row(y) + tested.from, tested.size(), found);
-        else scoreFew(y, tested, found);
-        found.from(tested.size()).clear(columns.to - tested.to);
+        const Span tested = testableRows.contains(y) ? columns.within(testableColumns) : Span{};
+        if (tested.size() < groupWidth) {
+            out.clear(columns.size());
+            if (tested.size() > 0) scoreFew(y, tested, out.from(tested.from - columns.from));
+            return;
+        }
+        // What is not tested lies within the first and the last group.
+        out.put(0, noCorners);
+        out.put(columns.size() - groupWidth, noCorners);
+        scoreGroups(test, src.row(y) + tested.from, tested.size(), out.from(tested.from - columns.from));
     }
 
 private:
@@ -142,6 +144,16 @@ ptrdiff_t search(const Spec& spec, Image<const uint8_t> src, Span columns, Span 
     }
 
     ptrdiff_t count = 0;
+    auto collect = [&](ptrdiff_t y) {
+        uint8_t* found = map.row(y - rows.from);
+        const uint8_t* centres = src.row(y) + columns.from;
+        for (ptrdiff_t x = 0; x < width; x += 64) {
+            const uint64_t corners = marksAt(found + x, width - x);
+            count += std::popcount(corners);
+            if (spec.has(qoriFastNOrientation))
+                for (const int i : SetBits{corners}) directions.add(centres + x + i, found + x + i);
+        }
+    };
     for (ptrdiff_t y = rows.from; y < rows.to; ++y) {
         // Scores that nobody wants go into the ring, which is idle then.
         const CornerRow out{map.row(y - rows.from),
@@ -152,15 +164,9 @@ ptrdiff_t search(const Spec& spec, Image<const uint8_t> src, Span columns, Span 
         } else {
             scorer.scoreRow(y, columns, out);
         }
-
-        const uint8_t* centres = src.row(y) + columns.from;
-        for (ptrdiff_t x = 0; x < width; x += 64) {
-            const uint64_t corners = marksAt(out.kinds + x, width - x);
-            count += std::popcount(corners);
-            if (spec.has(qoriFastNOrientation))
-                for (const int i : SetBits{corners}) directions.add(centres + x + i, out.kinds + x + i);
-        }
+        if (y > rows.from) collect(y - 1); // not y: what was just stored in other pieces is slow to load
     }
+    collect(rows.to - 1);
     directions.finish();
     return count;
 }
