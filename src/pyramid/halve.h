@@ -42,16 +42,23 @@ public:
         uint8_t* const unwanted = memory.take<uint8_t>(dst.values());
 
         std::fill_n(inside, blocks, Partial<Sums>{});
-        Partial<uint16_t> atEnds[mostAtEnds][channels] = {};
+        EndPixel ends[mostAtEnds] = {};
+        int endCount = 0;
+        auto addEnd = [&](ptrdiff_t x) {
+            EndPixel& pixel = ends[endCount++];
+            pixel.place = x * channels;
+            for (int i = 0; i < 5; ++i) pixel.sources[i] = mirrored(2 * x + i - 2, src.width) * channels;
+        };
+        addEnd(0);
+        for (ptrdiff_t x = lastBlock + perBlock; x < dst.width; ++x) addEnd(x);
+
         const Halving taps(layer);
         for (ptrdiff_t y = -2; y < dst.height; ++y) { // two steps fill the partial sums
             const uint8_t* odd = src.row(mirrored(2 * y + 1, src.height));
             const uint8_t* even = src.row(mirrored(2 * y + 2, src.height));
             uint8_t* out = y < 0 ? unwanted : dst.row(y);
             taps.stepInside(odd, even, 2 * src.step, out, inside, lastBlock);
-            taps.stepPixel(odd, even, src.width, out, atEnds[0], 0);
-            for (ptrdiff_t x = lastBlock + perBlock, i = 1; x < dst.width; ++x, ++i)
-                taps.stepPixel(odd, even, src.width, out, atEnds[i], x);
+            for (int i = 0; i < endCount; ++i) taps.stepPixel(odd, even, out, ends[i]);
         }
     }
 
@@ -63,6 +70,13 @@ private:
     struct Partial
     {
         V next, afterNext;
+    };
+
+    // A pixel that no block takes, and where it reads the row.
+    struct EndPixel
+    {
+        ptrdiff_t place, sources[5];
+        Partial<uint16_t> partial[channels];
     };
 
     uint16_t centre, inner, outer, rounding;
@@ -85,15 +99,14 @@ private:
         return sum;
     }
 
-    void stepPixel(const uint8_t* odd, const uint8_t* even, ptrdiff_t width, uint8_t* out, Partial<uint16_t>* partial,
-                   ptrdiff_t x) const
+    void stepPixel(const uint8_t* odd, const uint8_t* even, uint8_t* out, EndPixel& pixel) const
     {
         auto filtered = [&](const uint8_t* row) {
-            auto at = [&](int d) { return row[mirrored(2 * x + d, width) * channels]; };
-            return uint16_t(centre * at(0) + inner * (at(-1) + at(1)) + outer * (at(-2) + at(2)));
+            auto at = [&](int i) { return row[pixel.sources[i]]; };
+            return uint16_t(centre * at(2) + inner * (at(1) + at(3)) + outer * (at(0) + at(4)));
         };
         for (int c = 0; c < channels; ++c)
-            out[x * channels + c] = step(partial[c], filtered(odd + c), filtered(even + c)) >> 8;
+            out[pixel.place + c] = step(pixel.partial[c], filtered(odd + c), filtered(even + c)) >> 8;
     }
 
     // The values of every second pixel of a block, each beside that of the next pixel.
