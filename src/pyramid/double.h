@@ -98,10 +98,12 @@ public:
 
         expanded.clear();
         const Output output(dst);
+        const Value *a = row(-1), *b = row(0);
         for (ptrdiff_t y = 0; 2 * y < dst.height; ++y) {
-            const Value *a = row(y - 1), *b = row(y), *c = row(y + 1);
+            const Value* c = row(y + 1);
             writeOn(a, b, c, dst.row(2 * y), dst.values(), output);
             if (2 * y + 1 < dst.height) writeBetween(b, c, dst.row(2 * y + 1), dst.values(), output);
+            a = std::exchange(b, c);
         }
     }
 
