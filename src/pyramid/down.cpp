@@ -31,7 +31,7 @@ public:
     // Long enough for a smoothed row and a register more, and free between the calls of `make`.
     float* line() const { return passes.line; }
 
-    void make(ptrdiff_t y, typename Passes::Result* out, const Output& output) const
+    [[gnu::flatten]] void make(ptrdiff_t y, typename Passes::Result* out, const Output& output) const
     {
         auto filter = [&](ptrdiff_t row, float* values) { passes.filter(row, values); };
         for (ptrdiff_t i = 0; i < passes.layer.kernelSize; ++i)
