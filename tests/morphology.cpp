@@ -252,12 +252,14 @@ void checkGray(const Gray<T, Value>& gray)
 {
     using Limits = std::numeric_limits<T>;
     Random random(3);
-    for (const QoriRegionSize element : {QoriRegionSize{1, 1}, {3, 3}, {4, 7}, {65, 2}, {150, 1}})
-        for (const int width : {1, 7, 31, 32, 70, 256, 300, 700})
+    // The last three images are higher than a tile.
+    const QoriRegionSize images[] = {{1, 9}, {31, 1}, {32, 4}, {256, 2}, {700, 9}, {7, 600}, {70, 240}, {300, 70}};
+    for (const QoriRegionSize element : {QoriRegionSize{1, 1}, {3, 3}, {4, 7}, {2, 19}, {130, 2}})
+        for (const QoriRegionSize image : images)
             for (const Operation operation : {dilation, erosion}) {
                 SCOPED_TRACE(testing::Message()
                              << "element " << element.width << "x" << element.height << ", operation " << operation);
-                const TestImage<T> src(width, random.value(1, 9));
+                const TestImage<T> src(image.width, image.height);
                 fillWithBell(random, src);
                 if constexpr (std::is_floating_point_v<T>) sprinkleOddFloats(random, src);
                 std::vector<Value> values(element.width * element.height);

@@ -1,6 +1,7 @@
 // Gray-scale dilation and erosion: the best sum of a pixel and the element's value above it. A stretch of outputs stays
-// in registers while all values pass by. Rows beyond the image are its edge rows; where a stretch leaves a row, the
-// pixels are copied to the stack with their ends filled.
+// in registers while the values pass by. The image goes tile by tile, so narrow that a row of one is a stretch at most.
+// Where the element leaves the image, the pixels under it are copied to the stack with their margins, row behind row:
+// then short rows share a stretch.
 
 #include "frame/arithmetic.h"
 #include "frame/checks.h"
@@ -22,15 +23,26 @@ struct GrayHead
 };
 constexpr ptrdiff_t headBytes = 32, valueBytes = 4;
 
+template<class Value>
+struct ElementValues
+{
+    const uint8_t* first;
+    QoriRegionSize size;
+
+    Value at(ptrdiff_t column, ptrdiff_t row) const
+    {
+        return valueAt<Value>(first + (row * size.width + column) * valueBytes);
+    }
+};
+
 // The sums of float pixels and the value of a cell.
 struct FloatSums
 {
-    const uint8_t* values;
+    const ElementValues<float> values;
 
-    FloatSums(const uint8_t* values, ptrdiff_t) : values(values) {}
-    auto with(ptrdiff_t cell) const
+    auto with(ptrdiff_t column, ptrdiff_t row) const
     {
-        return [value = valueAt<float>(values + cell * valueBytes)](Floats pixels) { return pixels + value; };
+        return [value = values.at(column, row)](Floats pixels) { return pixels + value; };
     }
     Floats result(Floats best) const { return best; }
 };
@@ -41,16 +53,17 @@ template<class Best>
 struct ByteSums
 {
     using V = Register<uint8_t>;
-    const uint8_t* values;
+    const ElementValues<int32_t> values;
     int64_t bestValue;
 
-    ByteSums(const uint8_t* values, ptrdiff_t cells) : values(values), bestValue(valueOf(0))
+    ByteSums(const ElementValues<int32_t>& values) : values(values), bestValue(values.at(0, 0))
     {
-        for (ptrdiff_t cell = 1; cell < cells; ++cell) bestValue = Best::of(bestValue, valueOf(cell));
+        for (ptrdiff_t y = 0; y < values.size.height; ++y)
+            for (ptrdiff_t x = 0; x < values.size.width; ++x) bestValue = Best::of(bestValue, int64_t(values.at(x, y)));
     }
-    auto with(ptrdiff_t cell) const
+    auto with(ptrdiff_t column, ptrdiff_t row) const
     {
-        return [loss = amountOf(bestValue - valueOf(cell))](V pixels) {
+        return [loss = amountOf(bestValue - values.at(column, row))](V pixels) {
             return Best::neutral == 0 ? saturatedDifference(pixels, loss) : saturatedSum(pixels, loss);
         };
     }
@@ -60,56 +73,71 @@ struct ByteSums
     }
 
 private:
-    int64_t valueOf(ptrdiff_t cell) const { return valueAt<int32_t>(values + cell * valueBytes); }
     static V amountOf(int64_t value) { return filled(saturated<uint8_t>(magnitude(value))); }
 };
 
-// So many registers of outputs from (x, y) on, or as many outputs as the row has. Inside the row no call comes between
-// the sums, so that they never leave their registers.
-template<class Best, int registers, bool mayLeaveRow, class T>
-[[gnu::flatten, gnu::noinline]] void filterStretch(const Image<const T>& src, const GrayHead& element, const auto& sums,
-                                                   ptrdiff_t x, ptrdiff_t y, T* out)
+constexpr int registers = 8;
+template<class T>
+constexpr ptrdiff_t stretch = registers* perRegister<T>;
+
+// Joins the sums under some cells of the element to the best ones of a stretch so far. `pixels` lie under the first
+// cell, those under the next row of cells `step` further on.
+template<class Best, class T>
+void joinSums(T* best, const T* pixels, ptrdiff_t step, const QoriRegion& cells, const auto& sums)
 {
-    constexpr ptrdiff_t lanes = perRegister<T>, stretch = registers * lanes, columnsAtOnce = 64;
-    Register<T> best[registers];
-#pragma GCC unroll 8 // else they are cleared as memory
-    for (Register<T>& each : best) each = filled(Best::neutral);
-
-    for (ptrdiff_t j = 0; j < element.size.height; ++j) {
-        const T* const row = src.row(std::clamp<ptrdiff_t>(y + j - element.anchor.y, 0, src.height - 1));
-        for (ptrdiff_t i = 0; i < element.size.width; i += columnsAtOnce) {
-            const ptrdiff_t columns = std::min(columnsAtOnce, element.size.width - i);
-            const ptrdiff_t from = x + i - element.anchor.x, to = from + stretch + columns - 1;
-            T patch[stretch + columnsAtOnce];
-            const bool leavesRow = mayLeaveRow && (from < 0 || to > src.width);
-            if (leavesRow) continueRow(patch, row, from, to, src.width, {Edge::replicate}, nullptr, sizeof(T));
-
-            const T* const pixels = leavesRow ? patch : row + from;
-            for (ptrdiff_t k = 0; k < columns; ++k) {
-                const auto sum = sums.with(j * element.size.width + i + k);
-                for (int r = 0; r < registers; ++r) // in this order a NaN is passed over
-                    best[r] = Best::of(sum(load(pixels + k + r * lanes)), best[r]);
-            }
+    constexpr int lanes = perRegister<T>;
+    const bool isFirst = cells.x + cells.y == 0;
+    Register<T> joined[registers];
+    for (int r = 0; r < registers; ++r) joined[r] = isFirst ? filled(Best::neutral) : load(best + r * lanes);
+    for (ptrdiff_t j = 0; j < cells.height; ++j, pixels += step)
+        for (ptrdiff_t i = 0; i < cells.width; ++i) {
+            const auto sum = sums.with(cells.x + i, cells.y + j);
+            for (int r = 0; r < registers; ++r) // in this order a NaN is passed over
+                joined[r] = Best::of(sum(load(pixels + i + r * lanes)), joined[r]);
         }
-    }
-
-    if (registers == 1 && src.width < lanes) return storeFirst(out, sums.result(best[0]), src.width);
-    for (int r = 0; r < registers; ++r) store(out + x + r * lanes, sums.result(best[r]));
+    for (int r = 0; r < registers; ++r) store(best + r * lanes, joined[r]);
+    // The stretch below reads one more row: waiting for it would cost floats up to 8 %.
+    for (ptrdiff_t x = 0; x <= stretch<T>; x += 64 / sizeof(T)) prefetch(pixels + x);
 }
 
-template<class Best, int registers, class T>
-void filterGray(const Image<const T>& src, const Image<T>& dst, const GrayHead& element, const auto& sums)
+template<class Best, class T>
+[[gnu::flatten]] void filterGray(const Image<const T>& src, const Image<T>& dst, const GrayHead& element,
+                                 const auto& sums)
 {
-    constexpr ptrdiff_t stretch = registers * perRegister<T>;
-    if constexpr (registers > 1)
-        if (src.width < stretch) return filterGray<Best, 1>(src, dst, element, sums);
-    const ptrdiff_t last = std::max<ptrdiff_t>(src.width - stretch, 0);
-    for (ptrdiff_t y = 0; y < src.height; ++y)
-        for (ptrdiff_t x = 0; x < src.width; x += stretch) {
-            const ptrdiff_t from = x - element.anchor.x, to = from + stretch + element.size.width - 1;
-            const bool leavesRow = from < 0 || to > src.width;
-            if (leavesRow) filterStretch<Best, registers, true>(src, element, sums, std::min(x, last), y, dst.row(y));
-            else filterStretch<Best, registers, false>(src, element, sums, x, y, dst.row(y));
+    constexpr ptrdiff_t room = (16 << 10) / sizeof(T);
+    T copy[room + stretch<T>], best[room + stretch<T>];
+
+    // Floats can tell the order of the cells. They go some whole rows at a time or, if these are long, in pieces of
+    // one.
+    const auto [columns, rows] = element.size;
+    const int32_t mostColumns = std::min(columns, 128), mostRows = mostColumns < columns ? 1 : std::min(rows, 16);
+
+    const ptrdiff_t width = std::min(src.width, stretch<T>), pitch = width + mostColumns - 1;
+    const ptrdiff_t height = room / pitch - mostRows + 1;
+    auto nextStretch = [](ptrdiff_t step) { return std::max(step, stretch<T>); };
+
+    for (ptrdiff_t y = 0; y < src.height; y += height)
+        for (ptrdiff_t column = 0; column < src.width; column += width) {
+            const ptrdiff_t x = std::min(column, src.width - width), count = std::min(height, src.height - y);
+            for (int32_t j = 0; j < rows; j += mostRows)
+                for (int32_t i = 0; i < columns; i += mostColumns) {
+                    const QoriRegion cells{i, j, std::min(mostColumns, columns - i), std::min(mostRows, rows - j)};
+                    const ptrdiff_t left = x + i - element.anchor.x, right = left + pitch;
+                    const ptrdiff_t top = y + j - element.anchor.y, bottom = top + count + cells.height - 1;
+                    const bool isInside =
+                        width == stretch<T> && left >= 0 && right <= src.width && top >= 0 && bottom <= src.height;
+                    for (ptrdiff_t k = top; !isInside && k < bottom; ++k)
+                        continueRow(copy + (k - top) * pitch, src.row(std::clamp<ptrdiff_t>(k, 0, src.height - 1)),
+                                    left, right, src.width, {Edge::replicate}, nullptr, sizeof(T));
+
+                    const T* const pixels = isInside ? src.row(top) + left : copy;
+                    const ptrdiff_t step = isInside ? src.step / ptrdiff_t(sizeof(T)) : pitch;
+                    for (ptrdiff_t k = 0; k * nextStretch(pitch) < (count - 1) * pitch + width; ++k)
+                        joinSums<Best>(best + k * nextStretch(pitch), pixels + k * nextStretch(step), step, cells,
+                                       sums);
+                }
+            for (ptrdiff_t k = 0; k < count; ++k)
+                combineRows(dst.row(y + k) + x, width, [&](auto at) { return sums.result(at(best + k * pitch)); });
         }
 }
 
@@ -127,9 +155,9 @@ QorResult gray(const T* src, int32_t srcStep, T* dst, int32_t dstStep, QoriRegio
     if (src == dst) return qorResultInPlaceUnsupported;
 
     using Sums = std::conditional_t<std::is_same_v<T, float>, FloatSums, ByteSums<Best>>;
-    const Sums sums((const uint8_t*)state + headBytes, ptrdiff_t(element.size.width) * element.size.height);
-    // Lanes behind a narrow row add values to its last pixel that no output adds to it.
-    runQuietly([&] { filterGray<Best, 8>(from, to, element, sums); });
+    const Sums sums{{(const uint8_t*)state + headBytes, element.size}};
+    // Between the rows of a tile, values are added to pixels that no output adds them to.
+    runQuietly([&] { filterGray<Best>(from, to, element, sums); });
     return qorResultOk;
 }
 
