@@ -1,7 +1,8 @@
 // Dilation and erosion of packed 1-bit images. A row is too short for a pass of its own, so a band of rows with their
 // margins is copied into the buffer, one behind the other, as one string of bits. A cell of the mask is then an offset
-// into it, and a pass the OR of a few shifted strings; what a shift drags in from the next row lands in columns that
-// nobody copies out. An erosion is the dilation of the complement.
+// into it, and a pass joins a few shifted strings; what a shift drags in from the next row lands in columns that nobody
+// copies out. Rows are copied by whole bytes, in and out: the passes shift them from where they begin in a byte of the
+// source to where they do so in the destination.
 
 #include "morphology/bits.h"
 
@@ -20,59 +21,59 @@ BitsFrom<Byte> rowOf(const Plane& plane, ptrdiff_t y)
     return {plane.first + y * plane.step, plane.bitOffset};
 }
 
-// `flip` is 0, or 0xFF for the complement.
-void copyBits(BitsFrom<uint8_t> to, BitsFrom<const uint8_t> from, ptrdiff_t count, uint8_t flip)
-{
-    combineBits(to, from, count, [flip](auto, auto bits) { return bits ^ flip; });
-}
-
 // Sets or clears the bits [from, to) of a row in the band, and up to a register of those behind them.
 void fillBits(uint8_t* row, ptrdiff_t from, ptrdiff_t to, uint8_t bits)
 {
     uint8_t* const first = row + from / 8;
-    *first ^= (*first ^ bits) & 0xFF << from % 8;
+    replaceBits(*first, bits, 0xFF << from % 8);
     for (uint8_t* next = first + 1; next < row + (to + 7) / 8; next += 32) {
         oneByOne();
         store(next, filled(bits));
     }
 }
 
-// Rows of the source with their margins, complemented for an erosion.
+// Rows of the source with their margins. As they are copied by whole bytes, they begin at the bit of a byte where the
+// source has them, in the first byte that has it from bit `least` on.
 class PaddedRows
 {
 public:
-    PaddedRows(const Call& call, const StructuringElement& element, uint8_t flip)
+    PaddedRows(const Call& call, const StructuringElement& element, uint8_t neutral, int least)
         : src(call.src), roi(call.roi), border(call.border), before(element.anchor.x),
-          length(roi.width + element.width - 1), flip(flip)
+          begin(least + ((src.bitOffset - before - least) & 7)), end(begin + roi.width + element.width - 1),
+          value(call.edge() != qoriEdgeConstant ? neutral
+                : *(const uint8_t*)call.value   ? 0xFF
+                                                : 0)
     {
-        if (call.edge() == qoriEdgeConstant) value = (*(const uint8_t*)call.value ? 0xFF : 0) ^ flip;
     }
 
-    ptrdiff_t stride() const { return (length + 7) / 8; }
+    ptrdiff_t firstBit() const { return begin; }
+    ptrdiff_t stride() const { return (end + 7) / 8; }
 
     // Writes a register further than the row goes.
     void write(ptrdiff_t y, uint8_t* out) const
     {
         const ptrdiff_t source = border.rows.source(y, roi.height);
-        if (source == madeUp) return fillBits(out, 0, length, value);
+        if (source == madeUp) return fillBits(out, 0, end, value);
 
         const BitsFrom<const uint8_t> row = rowOf(src, source);
-        auto marginAt = [&](BitsFrom<const uint8_t> end) -> uint8_t {
-            return border.columns.edge == Edge::replicate ? -(*end.firstByte() >> end.firstBit() & 1) ^ flip : value;
+        auto marginAt = [&](BitsFrom<const uint8_t> pixel) -> uint8_t {
+            return border.columns.edge == Edge::replicate ? -(*pixel.firstByte() >> pixel.firstBit() & 1) : value;
         };
-        const ptrdiff_t from = border.columns.low ? 0 : before, to = border.columns.high ? length : before + roi.width;
-        if (from > 0) fillBits(out, 0, from, marginAt(row));
-        copyBits({out, from}, row + (from - before), to - from, flip);
-        if (to < length) fillBits(out, to, length, marginAt(row + (roi.width - 1)));
+        const ptrdiff_t first = begin + before, from = border.columns.low ? begin : first;
+        const ptrdiff_t to = border.columns.high ? end : first + roi.width;
+        uint8_t* const copied = out + from / 8;
+        fillBits(out, 0, from, marginAt(row));
+        std::copy_n((row + (from - first)).firstByte(), (to + 7) / 8 - from / 8, copied);
+        replaceBits(*copied, marginAt(row), (1 << from % 8) - 1);
+        if (to < end) fillBits(out, to, end, marginAt(row + (roi.width - 1)));
     }
 
 private:
     const Plane src;
     const QoriRegionSizeL roi;
     const Border border;
-    const ptrdiff_t before, length;
-    const uint8_t flip;
-    uint8_t value = 0;
+    const ptrdiff_t before, begin, end;
+    const uint8_t value;
 };
 
 // The bytes behind a band that are written or read, and what it takes besides to align it and the runs.
@@ -88,34 +89,51 @@ ptrdiff_t rowsOfBand(ptrdiff_t width, ptrdiff_t stride, const StructuringElement
     return std::clamp(ptrdiff_t(room / 2 - bandSlack) / stride, height, wanted);
 }
 
-// The results for a band of `pitch` bits a row.
-Line<BitPass> lineOfBand(const uint8_t* band, ptrdiff_t pitch, ptrdiff_t results, const StructuringElement& element,
-                         uint8_t* room)
+// The results for a band of `pitch` bits a row, the first of which are skipped.
+template<class Pass>
+Line<Pass> lineOfBand(const uint8_t* band, ptrdiff_t pitch, ptrdiff_t skipped, ptrdiff_t results,
+                      const StructuringElement& element, uint8_t* room)
 {
     auto tapAt = [=, anchor = element.anchor](QoriPos cell) {
-        return BitPass::Tap{band, (anchor.y + cell.y) * pitch + anchor.x + cell.x};
+        return BitsFrom<const uint8_t>{band, (anchor.y + cell.y) * pitch + anchor.x + cell.x};
     };
-    if (!element.isBox()) return lineOfRuns<BitPass>(element, room, results, 1, tapAt);
+    if (!element.isBox())
+        return lineOfRuns<Pass>(element, room, results, 1, [=](QoriPos cell) { return tapAt(cell) + skipped; });
 
     const QoriRegion& box = element.bounds;
-    Line<BitPass> line(room, results + (box.height - 1) * pitch + box.width - 1);
+    Line<Pass> line(room, skipped + results + (box.height - 1) * pitch + box.width - 1);
     line.add(tapAt({box.x, box.y}));
     line.widen(box.height, pitch);
+    line.skip(skipped); // not before: down a box, whole bytes are joined
     line.widen(box.width, 1);
     return line;
 }
 
-void filter(const Call& call, StructuringElement element, uint8_t flip)
+// Copies `count` bits from the byte at `from`, where they begin at the same bit as in `to`. No other bit changes.
+void copyAligned(BitsFrom<uint8_t> to, const uint8_t* from, ptrdiff_t count)
+{
+    const ptrdiff_t end = to.firstBit() + count;
+    uint8_t &first = *to.firstByte(), &last = (&first)[(end - 1) / 8];
+    const uint8_t oldFirst = first, oldLast = last;
+    std::copy_n(from, (end + 7) / 8, &first);
+    replaceBits(first, oldFirst, (1 << to.firstBit()) - 1);
+    replaceBits(last, oldLast, 0xFE << (end - 1) % 8);
+}
+
+template<class Best>
+void filter(const Call& call, StructuringElement element)
 {
     const auto [width, height] = call.roi;
     if (element.onlyCopies()) {
-        for (ptrdiff_t y = 0; y < height; ++y) copyBits(rowOf<uint8_t>(call.dst, y), rowOf(call.src, y), width, 0);
+        for (ptrdiff_t y = 0; y < height; ++y)
+            combineBits(rowOf<uint8_t>(call.dst, y), rowOf(call.src, y), width, [](auto, auto bits) { return bits; });
         return;
     }
 
     Workspace work(call.buffer);
     if (element.runs.empty() && !element.isBox()) element.listRuns(work);
-    const PaddedRows rows(call, element, flip);
+    const int firstResult = call.dst.bitOffset & 7; // the bit where a row of results begins
+    const PaddedRows rows(call, element, Best::neutral, firstResult);
     const ptrdiff_t stride = rows.stride(), bandRows = rowsOfBand(width, stride, element);
     uint8_t* const band = work.take<uint8_t>(bandRows * stride + overrun, bandAlignment);
     uint8_t* const room = work.take<uint8_t>(bandRows * stride + overrun, bandAlignment);
@@ -124,9 +142,10 @@ void filter(const Call& call, StructuringElement element, uint8_t flip)
     for (ptrdiff_t top = 0, count; top < height; top += count) {
         count = std::min<ptrdiff_t>(bandRows - shared, height - top);
         for (ptrdiff_t i = 0; i < count + shared; ++i) rows.write(top - element.anchor.y + i, band + i * stride);
-        const uint8_t* const results = lineOfBand(band, pitch, (count - 1) * pitch + width, element, room).settle();
+        const ptrdiff_t length = (count - 1) * pitch + firstResult + width, skipped = rows.firstBit() - firstResult;
+        const uint8_t* const results = lineOfBand<BitPass<Best>>(band, pitch, skipped, length, element, room).settle();
         for (ptrdiff_t i = 0; i < count; ++i)
-            copyBits(rowOf<uint8_t>(call.dst, top + i), {results + i * stride}, width, flip);
+            copyAligned(rowOf<uint8_t>(call.dst, top + i), results + i * stride, width);
     }
 }
 
@@ -140,7 +159,8 @@ QorResult runOnBits(const Call& call, Stage stage, const StructuringElement& ele
     if (call.src.first == call.dst.first) return qorResultInPlaceUnsupported;
     if (call.lacksValue()) return qorResultNullPointer;
     if (!element.cells) return qorResultSpecMismatch; // a spec of zeros
-    filter(call, element, stage == Stage::erosion ? 0xFF : 0);
+    if (stage == Stage::erosion) filter<AllBits>(call, element);
+    else filter<AnyBit>(call, element);
     return qorResultOk;
 }
 

@@ -40,6 +40,9 @@ private:
     Quads down, up;
 };
 
+// Gives a byte those of some bits that a mask selects.
+inline void replaceBits(uint8_t& byte, int bits, int which) { byte ^= (byte ^ bits) & which; }
+
 // Replaces `count` bits by rule(old, new), a formula for bytes and registers of them. No other bit changes, and no byte
 // is touched that holds none of them.
 template<class Rule>
@@ -51,7 +54,7 @@ template<class Rule>
         const int shift = (from + first).firstBit(), place = (to + first).firstBit();
         const int bits = (source[0] | source[shift + n > 8] << 8) >> shift << place, changed = ((1 << n) - 1) << place;
         uint8_t& byte = *(to + first).firstByte();
-        byte ^= (byte ^ rule(int(byte), bits)) & changed;
+        replaceBits(byte, rule(int(byte), bits), changed);
     };
     const ptrdiff_t head = std::min(-to.offset & 7, count), wholeBytes = (count - head) >> 3, tail = (count - head) & 7;
     uint8_t* const out = (to + head).firstByte();
@@ -60,7 +63,20 @@ template<class Rule>
     withinByte(count - tail, tail);
 }
 
-// A pass of a `Line` of bits, the best of which is a set one. Its lengths count bits.
+// What "best" means of bits.
+struct AnyBit
+{
+    static constexpr uint8_t neutral = 0;
+    static auto of(auto a, auto b) { return a | b; }
+};
+struct AllBits
+{
+    static constexpr uint8_t neutral = 0xFF;
+    static auto of(auto a, auto b) { return a & b; }
+};
+
+// A pass of a `Line` of bits. Its lengths count bits.
+template<class Best>
 struct BitPass
 {
     using Value = uint8_t;
@@ -87,8 +103,9 @@ private:
         std::array<BytesOfBits, count> strings;
         for (int i = 0; i < count; ++i) strings[i] = BytesOfBits(taps[i]);
         combineRows(out, bytes, [strings](auto at) {
-            Register<uint8_t> joined = {};
-            for (int i = 0; i < count; ++i) joined |= i < unshifted ? strings[i].unshifted(at) : strings[i](at);
+            Register<uint8_t> joined = filled(Best::neutral);
+            for (int i = 0; i < count; ++i)
+                joined = Best::of(joined, i < unshifted ? strings[i].unshifted(at) : strings[i](at));
             return joined;
         });
     }

@@ -91,6 +91,14 @@ public:
         }
     }
 
+    // Leaves out the first places.
+    void skip(ptrdiff_t places)
+    {
+        if (count > 1) settle();
+        taps[0] = taps[0] + places;
+        length -= places;
+    }
+
     void writeTo(Value* out) { pass(out, length, {taps, count}); }
 
     // Computes the line in its room.
