@@ -47,7 +47,7 @@ private:
 
     const T* join(T* out, const T* a, const T* b) const
     {
-        PixelPass<Best>()(out, n, std::array{a, b});
+        combineRows(out, n, [=](auto at) { return Best::of(at(a), at(b)); });
         return out;
     }
 
@@ -66,31 +66,38 @@ constexpr Neutral neutralUnder(const QoriRegion& box)
     return copies || (isShort(box.width) && isShort(box.height)) ? Neutral::nowhere : Neutral::last;
 }
 
-// Calls write(y, line) for each row of results. The box lies relative to the output pixel. Takes one padded row more
-// than the box is high.
+// Calls write(y, count, line, stride) for lines of `count` rows of results. The box lies relative to the output pixel.
+// Takes one padded row more than the box is high.
 template<class Best, class T, class Write>
 void forEachLineOfBox(const Source<T>& source, const QoriRegion& box, Workspace work, Write write)
 {
-    const ptrdiff_t channels = source.image.channels;
-    T* const padded = work.take<T>(source.paddedValues(), 32);
+    const ptrdiff_t channels = source.image.channels, stride = source.paddedValues();
+    const ptrdiff_t together = rowsTogether<T>(stride);
+    T shortRows[sharedLine<T>];
+    T* const padded = together > 1 ? shortRows : work.take<T>(stride, 32);
     const RowsOf<T> rows(source, box.y, box.height, work);
     SlidingRows<Best> window(rows, source.storedValues(), box.height, work);
 
-    for (ptrdiff_t y = 0; y < source.image.height; ++y) {
-        window.next(y + box.y, padded + source.storedFrom());
-        source.makeMargins(padded);
-        Line<PixelPass<Best>> line(padded, (source.image.width + box.width - 1) * channels);
+    for (ptrdiff_t y = 0, count; y < source.image.height; y += count) {
+        count = std::min(together, source.image.height - y);
+        for (ptrdiff_t i = 0; i < count; ++i) {
+            window.next(y + i + box.y, padded + i * stride + source.storedFrom());
+            source.makeMargins(padded + i * stride);
+        }
+        Line<PixelPass<Best>> line(padded, (count - 1) * stride + (source.image.width + box.width - 1) * channels);
         line.add(padded + (source.before + box.x) * channels);
         line.widen(box.width, channels);
         line.pass.neutral = neutralUnder(box);
-        write(y, line);
+        write(y, count, line, stride);
     }
 }
 
 template<class Best, class T>
 void filterBox(const Source<T>& source, const Image<T>& dst, const QoriRegion& box, Workspace work)
 {
-    forEachLineOfBox<Best>(source, box, work, [&](ptrdiff_t y, auto& line) { line.writeTo(dst.row(y)); });
+    forEachLineOfBox<Best>(source, box, work, [&](ptrdiff_t y, ptrdiff_t count, auto& line, ptrdiff_t stride) {
+        writeRows(line, dst, y, count, stride);
+    });
 }
 
 } // namespace qor::morphology

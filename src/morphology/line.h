@@ -136,4 +136,24 @@ Line<Pass> lineOfRuns(const StructuringElement element, typename Pass::Value* ro
     return line;
 }
 
+// Short rows of pixels share a line, in which they lie `stride` values apart: alone they would pay more for the passes
+// than for their pixels. So many values are enough.
+template<class T>
+constexpr ptrdiff_t sharedLine = 2048 / sizeof(T);
+
+template<class T>
+constexpr ptrdiff_t rowsTogether(ptrdiff_t stride)
+{
+    return std::max<ptrdiff_t>(sharedLine<T> / stride, 1);
+}
+
+// Writes such a line to `count` rows of an image.
+template<class Pass, class T>
+void writeRows(Line<Pass>& line, const Image<T>& dst, ptrdiff_t y, ptrdiff_t count, ptrdiff_t stride)
+{
+    if (count == 1) return line.writeTo(dst.row(y));
+    const T* const rows = line.settle();
+    for (ptrdiff_t i = 0; i < count; ++i) std::copy_n(rows + i * stride, dst.values(), dst.row(y + i));
+}
+
 } // namespace qor::morphology

@@ -33,7 +33,11 @@ void bestInRectangle(const Image<const T>& src, const Image<T>& dst, QoriRegionS
     const QoriRegion box{-left, -top, mask.width, mask.height};
     if (alpha == Alpha::filtered) return filterBox<Best>(source, dst, box, Workspace(buffer));
     forEachLineOfBox<Best>(source, box, Workspace(buffer),
-                           [&](ptrdiff_t y, auto& line) { copyThreeOfFour(line.settle(), dst.row(y), dst.width); });
+                           [&](ptrdiff_t y, ptrdiff_t count, auto& line, ptrdiff_t stride) {
+                               const T* const rows = line.settle();
+                               for (ptrdiff_t i = 0; i < count; ++i)
+                                   copyThreeOfFour(rows + i * stride, dst.row(y + i), dst.width);
+                           });
 }
 
 // out[x] is the best of those values from x - anchor to x - anchor + window - 1 that lie in the row. Repeating the ends

@@ -1,9 +1,9 @@
-// Any other element. A ring holds padded copies of the rows under it, from which an output row is joined run by run.
+// Any other element. A ring holds padded copies of the rows under it, from which output rows are joined run by run.
 // Member by member it goes where these are few, and where their order shows: with floats, if a NaN or a -0 is near.
 #pragma once
 
-#include "filters/ring.h"
 #include "morphology/line.h"
+#include "morphology/sizes.h"
 #include "morphology/source.h"
 
 #include <concepts>
@@ -45,46 +45,51 @@ inline bool orderShows(const float* values, ptrdiff_t n)
 }
 constexpr bool orderShows(const std::integral auto*, ptrdiff_t) { return false; }
 
-// Takes a padded row and a pointer for each row of the mask, made odd, and for a mask of several rows one more row.
+// Takes what `flatBufferBytes` reports. The rows under an output row begin with the one at `oldest`.
 template<class Best, class T>
 void filterShape(const Source<T>& source, const Image<T>& dst, const StructuringElement& element, Workspace work)
 {
     using Pass = PixelPass<Best>;
-    const ptrdiff_t channels = dst.channels, stride = source.paddedValues();
-    const ptrdiff_t above = element.height / 2, count = 2 * above + 1;
-    const T** const pointers = work.take<const T*>(count);
-    const Ring<T> ring{work.take<T>(count * stride, 32), stride, count, pointers};
+    const ptrdiff_t channels = dst.channels, stride = source.paddedValues(), shared = element.height - 1;
+    const Bytes buffer = flatBufferBytes(dst.width, dst.height, element.width, element.height, sizeof(T), channels);
+    const ptrdiff_t fitting = ptrdiff_t(buffer - 64) / ptrdiff_t(stride * sizeof(T));
 
-    // A mask of one row has no room but that of the ring, which a single run may use up.
-    T* const room = count > 1 ? work.take<T>(stride, 32) : ring.memory;
+    // So that rows can share a line, the first ones of the ring lie behind its end once more. A mask of one row has no
+    // room but that of the ring, which a single run may use up.
+    const ptrdiff_t together = shared ? std::clamp<ptrdiff_t>((fitting - shared) / 3, 1, rowsTogether<T>(stride)) : 1;
+    const ptrdiff_t repeated = together - 1, ringValues = (shared + together) * stride;
+    T* const ring = work.take<T>(ringValues + repeated * stride, 32);
+    T* const room = shared ? work.take<T>(together * stride, 32) : ring;
+    auto wrapped = [=](auto* row) { return row < ring + ringValues ? row : row - ringValues; };
+
     const Members members(element);
-    const bool alwaysByMembers = members.areFew() || (count == 1 && element.runs.size() > 1);
-    ptrdiff_t rowsByMembers = 0; // those to come; copies of a row leave the ring no later than it does
+    const bool alwaysByMembers = members.areFew() || (!shared && element.runs.size() > 1);
+    ptrdiff_t made = 0, lastByMembers = -1; // rows, counted from the first one under the element
+    T *newest = ring, *oldest = ring;
+    for (ptrdiff_t y = 0, count; y < dst.height; y += count) {
+        count = std::min(together, dst.height - y);
+        for (; made < y + count + shared; ++made) {
+            source.makeRow(made - element.anchor.y, newest);
+            if (!alwaysByMembers && orderShows(newest, stride)) lastByMembers = made;
+            if (newest < ring + repeated * stride) std::copy_n(newest, stride, newest + ringValues);
+            newest = wrapped(newest + stride);
+        }
 
-    auto makeRow = [&](ptrdiff_t y, T* padded) {
-        if (y == madeUp) {
-            source.makeConstantRow(padded);
-        } else {
-            std::copy_n(source.stored(y), source.storedValues(), padded + source.storedFrom());
-            source.makeMargins(padded);
-        }
-        if (!alwaysByMembers && orderShows(padded, stride)) rowsByMembers = count;
-    };
-    auto writeRow = [&](ptrdiff_t y, const T* const* window) {
-        auto tapAt = [=, before = source.before](QoriPos cell) {
-            return window[above + cell.y] + (before + cell.x) * channels;
+        auto tapAt = [=, anchor = element.anchor, before = source.before](QoriPos cell) {
+            return wrapped(oldest + (anchor.y + cell.y) * stride) + (before + cell.x) * channels;
         };
-        if (alwaysByMembers || rowsByMembers-- > 0) {
-            Line<Pass> line(dst.row(y), dst.values(), {Neutral::first});
+        const ptrdiff_t length = (count - 1) * stride + dst.values();
+        if (alwaysByMembers || lastByMembers >= y) {
+            Line<Pass> line(count == 1 ? dst.row(y) : room, length, {Neutral::first});
             members.forEach([&](QoriPos member) { line.add(tapAt(member)); });
-            line.settle();
+            writeRows(line, dst, y, count, stride);
         } else {
-            Line<Pass> line = lineOfRuns<Pass>(element, room, dst.values(), channels, tapAt);
+            Line<Pass> line = lineOfRuns<Pass>(element, room, length, channels, tapAt);
             line.pass.neutral = Neutral::last;
-            line.writeTo(dst.row(y));
+            writeRows(line, dst, y, count, stride);
         }
-    };
-    filterRows(ring, dst.height, above, source.rows, makeRow, writeRow);
+        oldest = wrapped(oldest + count * stride);
+    }
 }
 
 } // namespace qor::morphology

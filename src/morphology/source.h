@@ -43,6 +43,15 @@ struct Source
         make(n + columns.high, n + after);
     }
 
+    // Row y, whether it is in memory or made up.
+    void makeRow(ptrdiff_t y, T* padded) const
+    {
+        const ptrdiff_t row = rows.source(y, image.height);
+        if (row == madeUp) return makeConstantRow(padded);
+        continueRow(padded, image.row(row), -before, image.width + after, image.width, columns, value,
+                    image.channels * sizeof(T));
+    }
+
     void makeConstantRow(T* padded) const
     {
         const ptrdiff_t pixels = before + image.width + after;
