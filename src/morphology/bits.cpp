@@ -32,17 +32,15 @@ void fillBits(uint8_t* row, ptrdiff_t from, ptrdiff_t to, uint8_t bits)
     }
 }
 
-// Rows of the source with their margins. As they are copied by whole bytes, they begin at the bit of a byte where the
-// source has them, in the first byte that has it from bit `least` on.
+// Rows of the source with their margins. As whole bytes are copied, a row begins at the same bit of a byte as in the
+// source: the first one like it from bit `least` on.
 class PaddedRows
 {
 public:
     PaddedRows(const Call& call, const StructuringElement& element, uint8_t neutral, int least)
         : src(call.src), roi(call.roi), border(call.border), before(element.anchor.x),
           begin(least + ((src.bitOffset - before - least) & 7)), end(begin + roi.width + element.width - 1),
-          value(call.edge() != qoriEdgeConstant ? neutral
-                : *(const uint8_t*)call.value   ? 0xFF
-                                                : 0)
+          value(call.edge() == qoriEdgeConstant ? -(*(const uint8_t*)call.value != 0) : neutral)
     {
     }
 
@@ -89,7 +87,7 @@ ptrdiff_t rowsOfBand(ptrdiff_t width, ptrdiff_t stride, const StructuringElement
     return std::clamp(ptrdiff_t(room / 2 - bandSlack) / stride, height, wanted);
 }
 
-// The results for a band of `pitch` bits a row, the first of which are skipped.
+// The results for a band of `pitch` bits a row, which begin as many bits sooner than its rows as are skipped.
 template<class Pass>
 Line<Pass> lineOfBand(const uint8_t* band, ptrdiff_t pitch, ptrdiff_t skipped, ptrdiff_t results,
                       const StructuringElement& element, uint8_t* room)
@@ -112,12 +110,13 @@ Line<Pass> lineOfBand(const uint8_t* band, ptrdiff_t pitch, ptrdiff_t skipped, p
 // Copies `count` bits from the byte at `from`, where they begin at the same bit as in `to`. No other bit changes.
 void copyAligned(BitsFrom<uint8_t> to, const uint8_t* from, ptrdiff_t count)
 {
-    const ptrdiff_t end = to.firstBit() + count;
-    uint8_t &first = *to.firstByte(), &last = (&first)[(end - 1) / 8];
-    const uint8_t oldFirst = first, oldLast = last;
-    std::copy_n(from, (end + 7) / 8, &first);
-    replaceBits(first, oldFirst, (1 << to.firstBit()) - 1);
-    replaceBits(last, oldLast, 0xFE << (end - 1) % 8);
+    uint8_t* const out = to.firstByte();
+    const ptrdiff_t end = to.firstBit() + count, last = (end - 1) / 8;
+    const int inFirst = 0xFF << to.firstBit(), inLast = 0xFF >> (-end & 7);
+    if (last == 0) return replaceBits(*out, *from, inFirst & inLast);
+    replaceBits(*out, *from, inFirst);
+    std::copy_n(from + 1, last - 1, out + 1);
+    replaceBits(out[last], from[last], inLast);
 }
 
 template<class Best>

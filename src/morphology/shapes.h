@@ -45,7 +45,7 @@ inline bool orderShows(const float* values, ptrdiff_t n)
 }
 constexpr bool orderShows(const std::integral auto*, ptrdiff_t) { return false; }
 
-// Takes what `flatBufferBytes` reports. The rows under an output row begin with the one at `oldest`.
+// Takes what `flatBufferBytes` reports.
 template<class Best, class T>
 void filterShape(const Source<T>& source, const Image<T>& dst, const StructuringElement& element, Workspace work)
 {
@@ -54,8 +54,8 @@ void filterShape(const Source<T>& source, const Image<T>& dst, const Structuring
     const Bytes buffer = flatBufferBytes(dst.width, dst.height, element.width, element.height, sizeof(T), channels);
     const ptrdiff_t fitting = ptrdiff_t(buffer - 64) / ptrdiff_t(stride * sizeof(T));
 
-    // So that rows can share a line, the first ones of the ring lie behind its end once more. A mask of one row has no
-    // room but that of the ring, which a single run may use up.
+    // For rows that share a line, the ring goes on behind its end with copies of its first ones. A mask of one row has
+    // no room but that of the ring, which a single run may use up.
     const ptrdiff_t together = shared ? std::clamp<ptrdiff_t>((fitting - shared) / 3, 1, rowsTogether<T>(stride)) : 1;
     const ptrdiff_t repeated = together - 1, ringValues = (shared + together) * stride;
     T* const ring = work.take<T>(ringValues + repeated * stride, 32);
@@ -65,14 +65,14 @@ void filterShape(const Source<T>& source, const Image<T>& dst, const Structuring
     const Members members(element);
     const bool alwaysByMembers = members.areFew() || (!shared && element.runs.size() > 1);
     ptrdiff_t made = 0, lastByMembers = -1; // rows, counted from the first one under the element
-    T *newest = ring, *oldest = ring;
+    T *next = ring, *oldest = ring;         // of those under the next line
     for (ptrdiff_t y = 0, count; y < dst.height; y += count) {
         count = std::min(together, dst.height - y);
         for (; made < y + count + shared; ++made) {
-            source.makeRow(made - element.anchor.y, newest);
-            if (!alwaysByMembers && orderShows(newest, stride)) lastByMembers = made;
-            if (newest < ring + repeated * stride) std::copy_n(newest, stride, newest + ringValues);
-            newest = wrapped(newest + stride);
+            source.makeRow(made - element.anchor.y, next);
+            if (!alwaysByMembers && orderShows(next, stride)) lastByMembers = made;
+            if (next < ring + repeated * stride) std::copy_n(next, stride, next + ringValues);
+            next = wrapped(next + stride);
         }
 
         auto tapAt = [=, anchor = element.anchor, before = source.before](QoriPos cell) {
