@@ -63,6 +63,7 @@ template<int n, class In, class Mix, class Take>
 void walkDown(const Image<const In>& src, ptrdiff_t x, ptrdiff_t rows, const Mix& mix, const Take& take)
 {
     auto upper = Mix::template neighboursAt<n>(src.row(0) + x);
+#pragma GCC unroll 2 // else the speed hangs on where the loop lies in the code
     for (ptrdiff_t y = 0; y < rows; ++y) {
         const auto lower = Mix::template neighboursAt<n>(src.row(y + 1) + x);
         take(y, mix.among(upper, lower));
