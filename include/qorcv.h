@@ -26,17 +26,20 @@
         builds the spec or state there. It must stay where it is, neither moved nor copied, until you free the memory.
      3. The function runs as often as you like. A work buffer keeps nothing from one call to the next.
 
-   THREADS may call any functions at once. They may share sources and specs, but no destination, no work buffer and no
-   state that a run writes: that of the background model, the tracker, a pyramid's layer or inpainting. A call takes up
-   to 64 KiB of its thread's stack.
+   THREADS may call any functions at once. They may share sources and specs, and fill separate regions of one
+   destination (of 1-bit images: separate bytes), but share no work buffer and no state that a run writes: that of the
+   background model, the tracker, a pyramid's layer or inpainting. A call takes up to 64 KiB of its thread's stack.
 
    BORDERS: a filter's window reaches beyond its region, and a QoriBorderWord tells what it finds there. That is one
-   border type, such as qoriEdgeReplicate, OR-ed with the sides on which the real pixels are in memory and shall be
-   read: qoriEdgeReplicate | qoriEdgeMemTop. Only qoriEdgeMemAll needs no type beside it. Other words give
-   qorResultBorderUnsupported. The border value counts for qoriEdgeConstant alone.
+   border type, such as qoriEdgeReplicate, OR-ed with the sides on which the real pixels are in memory, as far as the
+   window reaches: qoriEdgeReplicate | qoriEdgeMemTop. They are read without a check: so where a picture is filtered in
+   tiles, those along its edges must be at least as thick as that reach, and none may be filtered in place. Only
+   qoriEdgeMemAll needs no type beside it. Other words give qorResultBorderUnsupported. The border value counts for
+   qoriEdgeConstant alone.
 
-   STATUSES: 0 is success. Above 0 is a warning, and the results are there; only the size after qorResultSizeOverflow
-   is of no use. Below 0 is an error, and as a rule nothing was written. Every function may give
+   STATUSES: 0 is success. Above 0 is a warning, and the results are there, but for a size after qorResultSizeOverflow
+   and for a region that lies wholly outside its image. Below 0 is an error, and as a rule nothing was written. Every
+   function may give
      qorResultNullPointer      a pointer that it needs is null
      qorResultBadSize          a width, height, length or count is below 1
      qorResultStepTooSmall     a step is shorter than its row

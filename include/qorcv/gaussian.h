@@ -15,9 +15,10 @@ extern "C" {
        qoriFilterGaussianInit(roi, 5, 1.0f, qoriEdgeReplicate, qorPixel8u, 1, spec, buffer);
        qoriFilterGaussianBorder_8u_C1R(src, srcStep, dst, dstStep, roi, 0, spec, buffer);
 
-   The kernel size is odd and at least 3, and sigma is above 0: else qorResultBadArgument. A size of 4 to 6 sigmas holds
-   the whole bell. Other types give qorResultDataTypeUnsupported, other channels qorResultChannelsUnsupported. An
-   initialiser wants a buffer that is not null; the run's will do. A spec serves every region, with a buffer for it.
+   The kernel size is odd and at least 3, and sigma is above 0: else qorResultBadArgument. A size of 6 sigmas holds the
+   bell; one of 4 cuts it, and smooths by 12 % less than sigma asks. Other types give qorResultDataTypeUnsupported,
+   other channels qorResultChannelsUnsupported. An initialiser wants a buffer that is not null; the run's will do. A
+   spec serves every region, with a buffer for it.
 
    A border value that is a pointer points to one value for each channel; it is read for a constant border only. */
 
@@ -55,8 +56,7 @@ QorResult qoriFilterGaussian_32f_C3R_L(const float* src, int64_t srcStep, float*
                                        QoriRegionSizeL roi, QoriBorderWord border, const float* borderValue,
                                        const QoriFilterGaussianSpecL* spec, uint8_t* buffer);
 
-/* With 32-bit sizes. The spec size of either query serves both initialisers; the buffer size of the second also serves
-   the runs. */
+/* With 32-bit sizes. Both queries tell the same spec size; the buffer size of the second also serves the runs. */
 QorResult qoriFilterGaussianGetSpecSize(int32_t kernelSize, QorPixelType dataType, int32_t channels, int32_t* specSize,
                                         int32_t* initBufferSize);
 QorResult qoriFilterGaussianGetBufferSize(QoriRegionSize roi, int32_t kernelSize, QorPixelType dataType,

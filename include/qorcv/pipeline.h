@@ -9,19 +9,20 @@ extern "C" {
 
 /* Filters one pass at a time, for callers who keep the rows between the passes themselves: first along the rows, then
    down the columns. Each output is the sum of the pixels in its window, each weighted by the tap at its place (the taps
-   are not reversed), over the divisor; it is rounded to nearest, halves to even, and saturated. Floats have no divisor,
-   and 16u taps are unsigned. Along rows the border is replicated, mirrored or constant. Each pass needs a buffer: see
-   the queries at the end.
+   are not reversed), over the divisor; it is rounded to nearest and saturated. Unless the divisor is a power of two,
+   halves go either way, even within a row. Floats have no divisor, and 16u taps are unsigned. Along rows the border is
+   replicated, mirrored or constant. Each pass needs a buffer: see the queries at the end.
 
    A divisor of 0 gives qorResultBadArgument, and so does a negative one along 16u rows. An anchor other than 0 to
    kernelSize - 1 gives qorResultAnchorOutside.
 
-   Low precision is quick and works in integers alone: results are rounded down, a divisor of 3 counts as 3.0002, one
-   beyond 16384 gives 0, and sums that leave 16 bits wrap. */
+   Low precision is quick and works in integers alone: results are up to 3 too low or 2 too high, a divisor beyond 16384
+   gives 0, and sums that leave 16 bits wrap. */
 
 /* Along rows: row y of the region goes to dst[y]. The rows of dst may lie anywhere but in the source. The anchor is the
-   tap that meets the pixel itself. Where pixels beyond the region are in memory, up to kernelSize - 1 of them are read
-   on either side. With three channels, `borderValue` points to a value for each of them and is never null. */
+   tap that meets the pixel itself. Pixels in memory beyond the region are read as far as the window reaches, and up to
+   kernelSize - 1 of them where a narrower region is mirrored. With three channels, `borderValue` points to a value for
+   each of them and is never null. */
 QorResult qoriFilterRowBorderPipeline_8u16s_C1R(const uint8_t* src, int32_t srcStep, int16_t* const* dst,
                                                 QoriRegionSize roi, const int16_t* kernel, int32_t kernelSize,
                                                 int32_t anchor, QoriBorderWord border, uint8_t borderValue,
@@ -63,8 +64,8 @@ QorResult qoriFilterRowBorderPipeline_Low_16s_C3R(const int16_t* src, int32_t sr
 
 /* Down columns: row y of the region is made of the rows src[y] to src[y + kernelSize - 1]. There is no border: give
    roi.height + kernelSize - 1 pointers, and repeat the first and the last to replicate. (C wants the array cast to its
-   const type.) Rows of src may be the same, and with 16-bit pixels and floats src[y] may be row y of the
-   destination. */
+   const type.) Rows of src may be the same, and with 16-bit pixels and floats src[y], the top row of the window, may be
+   row y of the destination. A later row may not: no centred kernel works in place. */
 QorResult qoriFilterColumnPipeline_16s_C1R(const int16_t* const* src, int16_t* dst, int32_t dstStep, QoriRegionSize roi,
                                            const int16_t* kernel, int32_t kernelSize, int32_t divisor, uint8_t* buffer);
 QorResult qoriFilterColumnPipeline_16s_C3R(const int16_t* const* src, int16_t* dst, int32_t dstStep, QoriRegionSize roi,

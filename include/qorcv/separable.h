@@ -12,8 +12,8 @@ extern "C" {
    Each tap weighs the pixel at its place in the window; the taps are not reversed. A kernel of n taps reaches (n - 1) /
    2 pixels to the left or up, and the rest to the right or down. The kernels are 16-bit taps with a divisor for 8u and
    16s images, and floats for 16u and 32f images. kernelSize.width counts the taps of the row kernel, its height those
-   of the column kernel; dataType is the source's. The sum is divided by the square of the divisor and rounded once: for
-   1 2 1 both ways, pass 4.
+   of the column kernel; dataType is the source's. The sum is divided by the square of the divisor, rounded once and
+   saturated: for 1 2 1 both ways, pass 4. To smooth one way only, give the other kernel a single tap, the 4.
 
    Ask for the sizes of spec and buffer, build the spec, then run. The border is replicated, mirrored or constant.
    Source and destination of one type may be the same image.

@@ -35,7 +35,7 @@ enum {
     qorResultZeroDivisor = -51,
     qorResultChannelOfInterestOutside = -52,
     qorResultChannelCountUnsupported = -53,
-    qorResultMetricBelowOne = -56, /* a distance weight below 1 */
+    qorResultMetricBelowOne = -56, /* a distance weight of 0 or less */
     qorResultDataTypeUnsupported = -59,
     qorResultStepMisaligned = -108, /* a row step that is no multiple of the element size */
     qorResultBorderUnsupported = -225,
@@ -103,7 +103,7 @@ typedef int32_t QoriEigenKernel;
 enum {
     qoriEigenSobel = 0,
     qoriEigenScharr = 1,
-    qoriEigenSobelNegated = 2 /* the vertical derivative with its sign changed */
+    qoriEigenSobelNegated = 2 /* the derivative along x with its sign changed */
 };
 
 /* A wish for speed or for accuracy. Every value is accepted, and all give the same results. */
