@@ -19,7 +19,8 @@ extern "C" {
    and the 5x5 kernel 12 times as much. Smooth a noisy image first.
 
    Thresholds other than 0 <= lowThresh <= highThresh give qorResultBadArgument. (width + 2) * (height + 2) must be
-   below 2^31, or the answer is qorResultSizeOver32Bit. */
+   below 2^31, or the answer is qorResultSizeOver32Bit; the 32-bit size queries give that from some 400 million pixels
+   on, sooner with a very long side. */
 
 /* From an 8-bit image, in place or not, with steps of either sign. The kernel is qoriDerivSobel with either mask or
    qoriDerivScharr with qoriMask3x3: another mask gives qorResultMaskSizeUnsupported, another kernel or norm
@@ -32,8 +33,7 @@ QorResult qoriCannyBorder_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* d
                                  float lowThresh, float highThresh, QoriNormFlag norm, uint8_t* buffer);
 
 /* From the caller's derivatives, with the L1 norm: dx is right minus left and dy lower minus upper, or both the other
-   way round. 16-bit magnitudes stop at 65535; a NaN counts as 0. qoriCanny_32f8u_C1R alone also takes a magnitude that
-   equals `lowThresh`. */
+   way round. 16-bit magnitudes stop at 65535; a NaN counts as 0. */
 QorResult qoriCannyGetSize(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriCanny_16s8u_C1R(const int16_t* dx, int32_t dxStep, const int16_t* dy, int32_t dyStep, uint8_t* dst,
                               int32_t dstStep, QoriRegionSize roi, float lowThresh, float highThresh, uint8_t* buffer);
@@ -55,21 +55,24 @@ QorResult qoriCanny_32f8u_C1R_L(const float* dx, int64_t dxStep, const float* dy
    x cos(theta) + y sin(theta) = rho, with rho in pixels, to either side of the region's first pixel, and theta in
    radians from 0 to 3.14159. The angles do not wrap round: an upright line, theta 0, may be found at both ends.
 
-   `delta` holds the steps of rho and theta; start from {1, 3.14159265f / 180}. At each angle every edge pixel votes for
-   the nearest rho. A line has MORE votes than `threshold`, which is 1 or more, and is a peak among its neighbours in
-   rho and theta. `lines` gets the `maxLines` strongest ones at most: most votes first, then by theta, then by rho.
-   `*count` tells how many. Cosines and sines over delta.rho are cut to ten binary places, so rho comes out short, by up
-   to (x + y) / 1024 steps.
+   `delta` holds the steps of rho and theta; start from {1, 3.14159265f / 180} and a threshold of 80. At each angle
+   every edge pixel votes for the nearest rho. A line that lies between two angles gets no more than some 100 votes,
+   however long it is; finer steps of theta give it more. A line has MORE votes than `threshold`, which is 1 or more,
+   and is a peak among the four cells beside it. Weaker lines a few steps away are mostly echoes of a stronger one.
+   `lines` gets the `maxLines` strongest ones at most: most votes first, then by theta, then by rho. `*count` tells how
+   many. Cosines and sines over delta.rho are cut to ten binary places, so rho comes out short, by up to (x + y) / 1024
+   steps.
 
-   The region form searches from corners[0] to corners[1] in rho and theta, both included. It clamps their angles to
-   0 ... 3.14159 and writes them back.
+   The region form searches from corners[0] to corners[1] in rho and theta, both included. Cells outside count as 0, so
+   a line at the limit can be the flank of one outside: search a little wider. The angles are clamped to 0 ... 3.14159
+   and written back.
 
    Ask for the buffer's size with the same roi, delta and maxLines.
      qorResultStepTooSmall     only for a `srcStep` below 1
      qorResultBadArgument      a part of delta is not above 0. In a search also: delta.rho above width + height,
                                delta.theta above 3.14159, or a threshold below 1
      qorResultRegionReversed   corners[1] lies before corners[0], or one holds a NaN; *count is 0
-     qorResultSizeOverflow     the query's warning that the size does not fit: what it stored is of no use
+     qorResultSizeOverflow     the query's warning that the size does not fit
      qorResultSizeOver32Bit    a search of such a size, or (2 (width + height) + 1) / delta.rho above 4,000,000 */
 QorResult qoriHoughLineGetSize_8u_C1R(QoriRegionSize roi, QoriPolarPos delta, int32_t maxLines, int32_t* bufferSize);
 QorResult qoriHoughLine_8u32f_C1R(const uint8_t* src, int32_t srcStep, QoriRegionSize roi, QoriPolarPos delta,
@@ -81,10 +84,11 @@ QorResult qoriHoughLine_Region_8u32f_C1R(const uint8_t* src, int32_t srcStep, Qo
 
 /* The probabilistic Hough transform finds segments with their two ends. The edge pixels vote in a random order, the
    same at every call. When a line has `threshold` votes, it is followed from the last voter to both sides, across gaps
-   of up to `lineGap` pixels. What is found is a segment if its ends lie `lineLength` or more apart in x or in y.
-   No pixel serves two segments. The votes of a line spread over neighbouring cells, so it needs clearly more pixels
-   than the threshold, about twice as many, however short `lineLength` is. For lines of 80 pixels and more, start from
-   threshold 40, length 40, gap 5, and `delta` as above.
+   of up to `lineGap` pixels. What is found is a segment if its ends lie `lineLength` or more apart in x or in y. No
+   pixel serves two segments. The votes of a line spread over neighbouring cells, so it needs clearly more pixels than
+   the threshold, about twice as many, however short `lineLength` is. For lines of 80 pixels and more, start from
+   threshold 40, length 40, gap 5 (in textures 2, or many chance segments follow) and {1, 3.14159265f / 720} for
+   `delta`: steps of a whole degree break most long lines.
 
        qoriHoughProbLineGetSize_8u_C1R(roi, delta, &specSize, &bufferSize);
        spec = malloc(specSize); buffer = malloc(bufferSize); ends = malloc(2 * maxLines * sizeof(QoriPos));
@@ -109,8 +113,9 @@ QorResult qoriHoughProbLine_8u32f_C1R(const uint8_t* src, int32_t srcStep, QoriR
 
 /* The structure tensor of a pixel holds the means of dx * dx, dx * dy and dy * dy over `window` x `window` pixels
    around it. Both its eigenvalues are large at a corner, one along an edge, none in a flat area. To find corners, map
-   qoriMinEigenVal or qoriHarrisCorner and give the map to qoriFindPeaks3x3, with a threshold of about a hundredth of
-   its largest value. Set the negative values of Harris's map to 0 first: they are edges, and would be peaks too. */
+   qoriMinEigenVal or qoriHarrisCorner and give the map to qoriFindPeaks3x3. Start from a threshold of a tenth of the
+   largest eigenvalue, or a hundredth of the largest value of Harris's map. Set its negative values to 0 first: they are
+   edges, and would be peaks too. Peaks a few pixels apart are often one corner: keep the strongest. */
 
 /* Harris's response, scale * (determinant - k * trace^2), for the sums of the window rather than its means, and for
    derivatives that are not scaled. It is positive at corners and negative along edges. Start from qoriDerivSobel,
@@ -148,8 +153,8 @@ QorResult qoriLineSuppression_8u_C1R(const uint8_t* src, int32_t srcStep, const 
    `aperture`, the size of the kernel, and `window` are 3 or 5, and qoriEigenScharr wants an aperture of 3 (else
    qorResultBadSize); unknown kernels give qorResultBadArgument. Without a border word the border is replicated. Of a
    side in memory only aperture / 2 pixels are read: products are made up beyond every side, by the border type; each is
-   `borderValue` itself for a constant border, and qoriEdgeMemAll alone mirrors them. The destination may overlap the
-   source in any way. */
+   `borderValue` itself for a constant border, and qoriEdgeMemAll alone mirrors them. So tiles need window / 2 pixels
+   more on every side, which are then dropped. The destination may overlap the source in any way. */
 QorResult qoriMinEigenValGetBufferSize_8u32f_C1R(QoriRegionSize roi, int32_t aperture, int32_t window,
                                                  int32_t* bufferSize);
 QorResult qoriMinEigenValGetBufferSize_32f_C1R(QoriRegionSize roi, int32_t aperture, int32_t window,
@@ -168,7 +173,8 @@ QorResult qoriMinEigenValBorder_32f_C1R(const float* src, int32_t srcStep, float
 
 /* The same with six floats a pixel: the larger eigenvalue, the smaller one, and x and y of a unit eigenvector for each.
    x points right (with qoriEigenSobelNegated: left) and y down. All six are 0 where the smaller diagonal term of the
-   scaled tensor, or its determinant, is below a thousandth of the larger diagonal term. */
+   scaled tensor, or its determinant, is below a thousandth of the larger diagonal term: that is so for all floats from
+   0 to 1 (take 0 to 255), and on clean upright and level edges, as in drawn pictures. */
 QorResult qoriEigenValsVecsGetBufferSize_8u32f_C1R(QoriRegionSize roi, int32_t aperture, int32_t window,
                                                    int32_t* bufferSize);
 QorResult qoriEigenValsVecsGetBufferSize_32f_C1R(QoriRegionSize roi, int32_t aperture, int32_t window,
@@ -247,7 +253,8 @@ QorResult qoriFastNInit(QoriRegionSize srcSize, int32_t circleRadius, int32_t ar
    orientationBins itself (0 if that is 64): give a histogram one entry more.
 
    A region that reaches beyond the image is clipped, the outputs begin at the first pixel of what is left, and the
-   answer is qorResultRegionClipped. If nothing is left, nothing is written, not even the count. */
+   answer is qorResultRegionClipped. List only what is left, for the rest of the map holds what it held. If nothing is
+   left, nothing is written, not even the count. */
 QorResult qoriFastNGetBufferSize(const QoriFastNSpec* spec, QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriFastN_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* map, int32_t mapStep, uint8_t* scores,
                            int32_t scoresStep, int32_t* count, QoriPos roiOffset, QoriRegionSize roi,
