@@ -11,10 +11,10 @@ extern "C" {
    y; between pixels, the four neighbours are mixed bilinearly. Source and destination must not overlap unless it is
    said. */
 
-/* Sub-pixel copy: samples the source a fraction fx of a pixel further right, and fy further down. These lie from 0 to 1
-   and come from dx and dy. Move `src` by the whole pixels yourself: -0.25 acts as 0.75, and what is not finite as 0.
-   One more column and one more row than the region are always read. A copy into the same type may run in place, with
-   the same pointer and step.
+/* Sub-pixel copy: samples the source a fraction fx of a pixel further right, and fy further down: dx and dy without
+   their whole pixels. Move `src` by those yourself: 1 acts as 0, -0.25 as 0.75, and what is not finite as 0. One more
+   column and one more row than the region are always read. A copy into the same type may run in place, with the same
+   pointer and step.
 
    Copies into floats raise a fraction to at least 1e-6 (fy of an integer source: 1e-9), so that they differ a little
    from their source even at offset 0. The _Sfs form multiplies by 2 to the power -scaleFactor and saturates: -8 gives
@@ -32,11 +32,11 @@ QorResult qoriCopySubpix_16u32f_C1R(const uint16_t* src, int32_t srcStep, float*
 QorResult qoriCopySubpix_8u16u_C1R_Sfs(const uint8_t* src, int32_t srcStep, uint16_t* dst, int32_t dstStep,
                                        QoriRegionSize roi, float dx, float dy, int32_t scaleFactor);
 
-/* A window of dstSize samples, one pixel apart, around any centre in or outside the image. Beyond the image its edge
-   pixels repeat. pMin and pMax receive the first and the last column and row of the window whose samples have all four
-   neighbours in the image; a sample on its last column or row has not. Where there is none, pMin exceeds pMax in x or
-   y. A NaN lies left of or above the image. Integers are rounded to nearest, but by the 16u form toward zero in rows
-   above and below the image. The scaleFactor is that of the copies. */
+/* A window of dstSize samples, one pixel apart, around any centre in or outside the image. Around a whole pixel, take
+   an odd size: the samples of an even one lie between pixels. Beyond the image its edge pixels repeat. pMin and pMax
+   receive the first and the last column and row of the window whose samples have all four neighbours in the image; a
+   sample on its last column or row has not. Where there is none, pMin exceeds pMax in x or y. Integers are rounded to
+   nearest, but by the 16u form toward zero in rows above and below the image. The scaleFactor is that of the copies. */
 QorResult qoriCopySubpixIntersect_8u_C1R(const uint8_t* src, int32_t srcStep, QoriRegionSize srcSize, uint8_t* dst,
                                          int32_t dstStep, QoriRegionSize dstSize, QoriPos32f centre, QoriPos* pMin,
                                          QoriPos* pMax);
@@ -110,8 +110,10 @@ QorResult qoriCreateMapCameraUndistort_32f_C1R(float* xMap, int32_t xMapStep, fl
                                                float k2, float p1, float p2, uint8_t* buffer);
 
 /* The pyramidal Lucas-Kanade tracker follows points from one image to the next: from level maxLev down to 0, it moves a
-   window of winSize x winSize samples in the second image until it matches the one around the point in the first. The
-   point needs texture in both directions, like a corner. With the pyramids of pyramid.h, and `size` that of the images:
+   window of winSize x winSize samples in the second image until it matches the one around the point in the first. Take
+   corners: where a point lacks texture in one direction, noise decides, and neither status nor error tells. Both images
+   must be equally bright: 15 gray levels between them cost many points. With the pyramids of pyramid.h, and `size` that
+   of the images:
 
        const int16_t kernel[] = {1, 4, 6, 4, 1};
        qoriPyramidGetSize(&blockSize, &bufferSize, 3, size, 2);
@@ -151,7 +153,8 @@ QorResult qoriOpticalFlowPyrLKInit_32f_C1R(QoriOpticalFlowPyrLKState** state, Qo
 /* `prev` holds the points in the first image. `next` holds a guess for each on entry, such as the point itself, and its
    place in the second image on return; both in pixels of level 0. On each level a point takes up to maxIter steps (at
    least 1), and stops at one shorter than `threshold` pixels of that level (at least 0). Each level at rate 2 doubles
-   the move that can be found, which is a few pixels on level 0 alone.
+   the move that can be found, which is a few pixels on level 0 alone. Take no more levels than the move needs: one of
+   2x2 pixels loses every point.
 
    Status 0: tracked, even if the steps have not settled or the last one has left the image. The error is then the root
    of the mean squared difference of the two windows, in pixel values: reject a point whose error is large. A window

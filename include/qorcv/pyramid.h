@@ -9,7 +9,8 @@ extern "C" {
 
 /* Image pyramids. Level 0 is the caller's image; each further level is smaller by a rate above 1 and at most 10, and by
    at least one pixel, until it is 1x1. Another rate gives qorResultBadArgument. Pixel i of a level lies on position
-   rate * i of the finer one. The usual choice is rate 2 with the kernel 1 4 6 4 1, which is also the fastest.
+   rate * i of the finer one. The usual choice is rate 2 with the kernel 1 4 6 4 1. At a higher whole rate take 2 * rate
+   - 1 taps that rise and fall evenly, such as 1 2 3 2 1 at rate 3: fewer leave false patterns.
 
        qoriPyramidGetSize(&blockSize, &bufferSize, 4, size, 2);
        qoriPyramidInit(&pyramid, 4, size, block, buffer, 2);
@@ -52,8 +53,9 @@ QorResult qoriPyramidInit_L(QoriPyramidLevelsL** pyramid, int32_t topLevel, Qori
    one below, and for an integer tap of about four times the sum or more (eight times for 16u going down). */
 enum { qoriPyramidBilinear = 2 };
 
-/* Down: the source is smoothed with the kernel, and then sampled between four pixels. The buffer serves the initialiser
-   only; where its size is 0, it may be null. */
+/* Down: the source is smoothed with the kernel, and then sampled between four pixels. With the usual choice above,
+   8u_C1R lifts the mean by a quarter of a gray level on each level. The buffer serves the initialiser only; where its
+   size is 0, it may be null. */
 QorResult qoriPyramidLayerDownGetSize_8u_C1R(QoriRegionSize srcRoi, int32_t kernelSize, int32_t* stateSize,
                                              int32_t* bufferSize, float rate);
 QorResult qoriPyramidLayerDownGetSize_8u_C3R(QoriRegionSize srcRoi, int32_t kernelSize, int32_t* stateSize,
@@ -109,9 +111,10 @@ QorResult qoriPyramidLayerDown_32f_C1R_L(const float* src, int64_t srcStep, Qori
                                          int64_t dstStep, QoriRegionSizeL dstRoi, QoriPyramidLayerDownState* state);
 
 /* Up: each source pixel is spread over the destination with the kernel, whose taps lie a destination pixel apart, and
-   each result is divided by the weights that reached it. A pixel that none reaches is 0: take more taps than the rate,
-   twice as many for a smooth result. 16u results are truncated. 8u_C1R at rate 2 with the taps 1 4 6 4 1 repeats the
-   last column and row instead of mirroring them. */
+   each result is divided by the weights that reached it. A pixel that none reaches is 0: take at least rate + 1 taps,
+   or 2 * rate - 1 that rise and fall evenly to enlarge bilinearly. 16u results are truncated. At rate 2 with the taps 1
+   4 6 4 1, 8u_C1R repeats the last column and row instead of mirroring them, as 32f_C1R does for a single row or
+   column. */
 QorResult qoriPyramidLayerUpGetSize_8u_C1R(QoriRegionSize dstRoi, int32_t kernelSize, int32_t* stateSize, float rate);
 QorResult qoriPyramidLayerUpGetSize_8u_C3R(QoriRegionSize dstRoi, int32_t kernelSize, int32_t* stateSize, float rate);
 QorResult qoriPyramidLayerUpGetSize_16u_C1R(QoriRegionSize dstRoi, int32_t kernelSize, int32_t* stateSize, float rate);
