@@ -25,7 +25,7 @@ extern "C" {
 /* From an 8-bit image, in place or not, with steps of either sign. The kernel is qoriDerivSobel with either mask or
    qoriDerivScharr with qoriMask3x3: another mask gives qorResultMaskSizeUnsupported, another kernel or norm
    qorResultBadArgument. The border is replicated or constant, or 1 (5x5: 2) pixels of it are in memory; the mirror
-   gives qorResultBorderUnsupported. The size query does not look at `kernel` and `type`. */
+   gives qorResultBorderUnsupported. */
 QorResult qoriCannyBorderGetSize(QoriRegionSize roi, QoriDerivKernel kernel, QoriMaskCode mask, QorPixelType type,
                                  int32_t* bufferSize);
 QorResult qoriCannyBorder_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep, QoriRegionSize roi,
@@ -59,8 +59,7 @@ QorResult qoriCanny_32f8u_C1R_L(const float* dx, int64_t dxStep, const float* dy
    every edge pixel votes for the nearest rho. A line that lies between two angles gets no more than some 100 votes,
    however long it is; finer steps of theta give it more. A line has MORE votes than `threshold`, which is 1 or more,
    and is a peak among the four cells beside it. Weaker lines a few steps away are mostly echoes of a stronger one.
-   `lines` gets the `maxLines` strongest ones at most: most votes first, then by theta, then by rho. `*count` tells how
-   many. Cosines and sines over delta.rho are cut to ten binary places, so rho comes out short, by up to (x + y) / 1024
+   `lines` gets the `maxLines` strongest ones at most, the strongest first. Rho comes out short by up to (x + y) / 1024
    steps.
 
    The region form searches from corners[0] to corners[1] in rho and theta, both included. Cells outside count as 0, so
@@ -85,10 +84,10 @@ QorResult qoriHoughLine_Region_8u32f_C1R(const uint8_t* src, int32_t srcStep, Qo
 /* The probabilistic Hough transform finds segments with their two ends. The edge pixels vote in a random order, the
    same at every call. When a line has `threshold` votes, it is followed from the last voter to both sides, across gaps
    of up to `lineGap` pixels. What is found is a segment if its ends lie `lineLength` or more apart in x or in y. No
-   pixel serves two segments. The votes of a line spread over neighbouring cells, so it needs clearly more pixels than
-   the threshold, about twice as many, however short `lineLength` is. For lines of 80 pixels and more, start from
-   threshold 40, length 40, gap 5 (in textures 2, or many chance segments follow) and {1, 3.14159265f / 720} for
-   `delta`: steps of a whole degree break most long lines.
+   pixel serves two segments. Votes spread over neighbouring cells, so a line needs about twice as many pixels as the
+   threshold, however short `lineLength` is. For lines of 80 pixels and more, start from threshold 40, length 40, gap 5
+   (in textures 2, or many chance segments follow) and {1, 3.14159265f / 720} for `delta`: steps of a whole degree break
+   most long lines.
 
        qoriHoughProbLineGetSize_8u_C1R(roi, delta, &specSize, &bufferSize);
        spec = malloc(specSize); buffer = malloc(bufferSize); ends = malloc(2 * maxLines * sizeof(QoriPos));
@@ -125,9 +124,8 @@ QorResult qoriHoughProbLine_8u32f_C1R(const uint8_t* src, int32_t srcStep, QoriR
    and qoriDerivCentral want qoriMask3x3 (else qorResultMaskSizeUnsupported); unknown kernels give
    qorResultKernelTypeUnsupported. A side in memory is read as far as window and kernel reach together. Beyond a
    constant border the products are 0; the other borders continue the products as they do the pixels, so the rim, half a
-   window wide, differs from that of a padded image. The source's step may be anything from 0 up. The source as
-   destination gives qorResultInPlaceUnsupported. The size query takes the source's type, qorPixel8u or qorPixel32f, and
-   1 channel. */
+   window wide, differs from that of a padded image. The source as destination gives qorResultInPlaceUnsupported. The
+   size query takes the source's type, qorPixel8u or qorPixel32f, and 1 channel. */
 QorResult qoriHarrisCornerGetBufferSize(QoriRegionSize roi, QoriMaskCode mask, int32_t window, QorPixelType type,
                                         int32_t channels, int32_t* bufferSize);
 QorResult qoriHarrisCorner_8u32f_C1R(const uint8_t* src, int32_t srcStep, float* dst, int32_t dstStep,
@@ -173,8 +171,8 @@ QorResult qoriMinEigenValBorder_32f_C1R(const float* src, int32_t srcStep, float
 
 /* The same with six floats a pixel: the larger eigenvalue, the smaller one, and x and y of a unit eigenvector for each.
    x points right (with qoriEigenSobelNegated: left) and y down. All six are 0 where the smaller diagonal term of the
-   scaled tensor, or its determinant, is below a thousandth of the larger diagonal term: that is so for all floats from
-   0 to 1 (take 0 to 255), and on clean upright and level edges, as in drawn pictures. */
+   scaled tensor, or its determinant, is below a thousandth of the larger diagonal term: everywhere for floats from 0 to
+   1 (take 0 to 255), and on the upright and level edges of drawn pictures. */
 QorResult qoriEigenValsVecsGetBufferSize_8u32f_C1R(QoriRegionSize roi, int32_t aperture, int32_t window,
                                                    int32_t* bufferSize);
 QorResult qoriEigenValsVecsGetBufferSize_32f_C1R(QoriRegionSize roi, int32_t aperture, int32_t window,
@@ -253,8 +251,8 @@ QorResult qoriFastNInit(QoriRegionSize srcSize, int32_t circleRadius, int32_t ar
    orientationBins itself (0 if that is 64): give a histogram one entry more.
 
    A region that reaches beyond the image is clipped, the outputs begin at the first pixel of what is left, and the
-   answer is qorResultRegionClipped. List only what is left, for the rest of the map holds what it held. If nothing is
-   left, nothing is written, not even the count. */
+   answer is qorResultRegionClipped. List only what is left: the rest of the map is not written. If nothing is left,
+   nothing is written, not even the count. */
 QorResult qoriFastNGetBufferSize(const QoriFastNSpec* spec, QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriFastN_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* map, int32_t mapStep, uint8_t* scores,
                            int32_t scoresStep, int32_t* count, QoriPos roiOffset, QoriRegionSize roi,

@@ -9,8 +9,7 @@ extern "C" {
 
 /*
  * Filters with a fixed window: qoriMask3x3 or qoriMask5x5, else qorResultMaskSizeUnsupported. The border is replicated,
- * mirrored or constant. The buffer needs the size that the filter's query tells. Where source and destination have the
- * same type they may be the same image.
+ * mirrored or constant. Where source and destination have the same type they may be the same image.
  */
 
 /*

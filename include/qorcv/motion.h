@@ -84,7 +84,7 @@ QorResult qoriSampleLine_32f_C3R(const float* src, int32_t srcStep, QoriRegionSi
 QorResult qoriUndistortGetSize(QoriRegionSize roi, int32_t* bufferSize);
 
 /* Straightens a picture, with p1 = p2 = 0. A pixel whose source lies outside the region, or on its last column or row,
-   is not written: fill dst first. With a buffer the positions differ in their last bits from those without. */
+   is not written: fill dst first. */
 QorResult qoriUndistortRadial_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
                                      QoriRegionSize roi, float fx, float fy, float cx, float cy, float k1, float k2,
                                      uint8_t* buffer);
@@ -139,8 +139,8 @@ QorResult qoriCreateMapCameraUndistort_32f_C1R(float* xMap, int32_t xMapStep, fl
    In a video, the second pyramid becomes the first, and only the other is filled anew.
 
    A state serves any number of runs of its own pixel type and winSize, one at a time. Any roi serves images of any
-   size; it only decides what `next` holds for a lost point, and last bits. The hint has no effect. A type other than
-   qorPixel8u, qorPixel16u and qorPixel32f is qorResultDataTypeUnsupported. */
+   size; it only decides what `next` holds for a lost point, and last bits. A type other than qorPixel8u, qorPixel16u
+   and qorPixel32f is qorResultDataTypeUnsupported. */
 QorResult qoriOpticalFlowPyrLKGetSize(int32_t winSize, QoriRegionSize roi, QorPixelType type, QorAccuracyHint hint,
                                       int32_t* stateSize);
 QorResult qoriOpticalFlowPyrLKInit_8u_C1R(QoriOpticalFlowPyrLKState** state, QoriRegionSize roi, int32_t winSize,

@@ -7,7 +7,7 @@
 extern "C" {
 #endif
 
-/* What a call answers: 0 for success, below 0 an error, as a rule with nothing written, above 0 a warning. */
+/* What a call answers: 0 for success, below 0 an error, above 0 a warning. */
 typedef int32_t QorResult;
 enum {
     qorResultOk = 0,
