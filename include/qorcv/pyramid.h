@@ -9,8 +9,8 @@ extern "C" {
 
 /* Image pyramids. Level 0 is the caller's image; each further level is smaller by a rate above 1 and at most 10, and by
    at least one pixel, until it is 1x1. Another rate gives qorResultBadArgument. Pixel i of a level lies on position
-   rate * i of the finer one. The usual choice is rate 2 with the kernel 1 4 6 4 1. At a higher whole rate take 2 * rate
-   - 1 taps that rise and fall evenly, such as 1 2 3 2 1 at rate 3: fewer leave false patterns.
+   rate * i of the finer one. The usual choice is rate 2 with the kernel 1 4 6 4 1. For a higher whole rate r, take
+   2r - 1 taps that rise and fall evenly, such as 1 2 3 2 1 at rate 3: fewer leave false patterns.
 
        qoriPyramidGetSize(&blockSize, &bufferSize, 4, size, 2);
        qoriPyramidInit(&pyramid, 4, size, block, buffer, 2);
@@ -112,9 +112,8 @@ QorResult qoriPyramidLayerDown_32f_C1R_L(const float* src, int64_t srcStep, Qori
 
 /* Up: each source pixel is spread over the destination with the kernel, whose taps lie a destination pixel apart, and
    each result is divided by the weights that reached it. A pixel that none reaches is 0: take at least rate + 1 taps,
-   or 2 * rate - 1 that rise and fall evenly to enlarge bilinearly. 16u results are truncated. At rate 2 with the taps 1
-   4 6 4 1, 8u_C1R repeats the last column and row instead of mirroring them, as 32f_C1R does for a single row or
-   column. */
+   or the 2r - 1 above to enlarge bilinearly. 16u results are truncated. With 1 4 6 4 1 at rate 2, 8u_C1R repeats the
+   last column and row instead of mirroring them, as 32f_C1R does for a single row or column. */
 QorResult qoriPyramidLayerUpGetSize_8u_C1R(QoriRegionSize dstRoi, int32_t kernelSize, int32_t* stateSize, float rate);
 QorResult qoriPyramidLayerUpGetSize_8u_C3R(QoriRegionSize dstRoi, int32_t kernelSize, int32_t* stateSize, float rate);
 QorResult qoriPyramidLayerUpGetSize_16u_C1R(QoriRegionSize dstRoi, int32_t kernelSize, int32_t* stateSize, float rate);
