@@ -25,7 +25,8 @@ QorResult qoriAbsDiffC_32f_C1R(const float* src, int32_t srcStep, float* dst, in
                                float value);
 
 /* Accumulation in a float image: srcDst += src, += src * src, += src1 * src2, or += (src - srcDst) * alpha. With a mask
-   only where its byte is not 0. */
+   only where its byte is not 0. Sums round above 2^24, and a variance of 16-bit pixels can even come out negative: add
+   the squares of their differences from the first frame. */
 QorResult qoriAdd_8u32f_C1IR(const uint8_t* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
                              QoriRegionSize roi);
 QorResult qoriAdd_16u32f_C1IR(const uint16_t* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
@@ -81,6 +82,7 @@ QorResult qoriAddWeighted_32f_C1R(const float* src1, int32_t src1Step, const flo
                                   int32_t dstStep, QoriRegionSize roi, float alpha);
 
 /* Where the silhouette is not 0, the history becomes `timestamp`; elsewhere what is older than `duration` becomes 0.
+   Count timestamps from the start of the recording, and from above 0: floats can't hold the seconds since 1970.
    A negative duration gives qorResultValueOutOfRange. */
 QorResult qoriUpdateMotionHistory_32f_C1IR(const float* silhouette, int32_t silhouetteStep, float* history,
                                            int32_t historyStep, QoriRegionSize roi, float timestamp, float duration);
@@ -89,8 +91,9 @@ QorResult qoriUpdateMotionHistory_8u32f_C1IR(const uint8_t* silhouette, int32_t 
 QorResult qoriUpdateMotionHistory_16u32f_C1IR(const uint16_t* silhouette, int32_t silhouetteStep, float* history,
                                               int32_t historyStep, QoriRegionSize roi, float timestamp, float duration);
 
-/* Measures of the pixels whose mask byte is not 0, or of all pixels where there is no mask. C3C: of the channel of
-   interest `coi`, 1 to 3 (else qorResultChannelOfInterestOutside); the mask has one byte a pixel all the same. */
+/* Measures of the pixels whose mask byte is not 0; functions without a mask take all pixels. A null mask is an error:
+   for the norm of a whole image pass ones. One NaN among floats can spoil the result: mask NaNs out. C3C: of the
+   channel `coi`, 1 to 3 (else qorResultChannelOfInterestOutside); the mask has one byte a pixel all the same. */
 
 /* The mean; 0 when the mask selects nothing. */
 QorResult qoriMean_8u_C1MR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
@@ -301,21 +304,22 @@ QorResult qoriNormRel_L2_32f_C3CMR(const float* src1, int32_t src1Step, const fl
        qoriFGMMGetBufferSize_8u_C3R(roi, 5, &stateSize);
        ... allocate the state ...
        qoriFGMMInit_8u_C3R(roi, 5, &model, state);
-       for each frame: qoriFGMMForeground_8u_C3R(frame, frameStep, marks, marksStep, roi, state, NULL, -1);
+       for frame n = 1, 2, ...:
+           qoriFGMMForeground_8u_C3R(frame, frameStep, marks, marksStep, roi, state, NULL, n > 20 ? 0.002 : -1);
 
    The model is copied. Variances are in gray levels squared. */
 struct QoriBackgroundMixtureModel
 {
     uint32_t frameWindow;  /* the automatic learning rate falls to 1 / frameWindow */
     int32_t numGaussians;  /* colours a pixel, at most as many as the state has room for */
-    float initialVariance; /* of a new colour */
-    float minVariance;     /* bounds of a learned variance */
+    float initialVariance; /* of a new colour: that of the camera's noise */
+    float minVariance;     /* bounds of a learned variance, the upper one at least twice the initial one */
     float maxVariance;
     float backgroundMatchFactor; /* a pixel shows a colour up to a squared distance of this many variances */
-    float backgroundWeightShare; /* the heaviest colours, up to this share of the weight, are the background */
+    float backgroundWeightShare; /* the background: the heaviest colours, until they reach this share of the weight */
     float updateMatchFactor;     /* a colour learns from pixels up to a squared distance of this many variances */
-    float weightDecay;           /* what a colour loses of its weight at every update, times the learning rate */
-    uint8_t shadowMaskValue;     /* marks shadows in the foreground mask */
+    float weightDecay;           /* colours seen in a smaller share of the frames are forgotten */
+    uint8_t shadowMaskValue;     /* marks shadows; unless 0, masked functions take them for foreground */
     uint8_t detectShadows;       /* 0: shadows count as foreground */
     float shadowBrightnessMin;   /* a shadow has at least this share of the background's brightness */
 };
@@ -329,9 +333,12 @@ QorResult qoriFGMMInit_8u_C3R(QoriRegionSize roi, int32_t maxNumGaussians, const
 /* Learns a frame and marks its foreground: 0 for background, 255 for foreground, the model's value for shadows. `dst`
    has one channel. The first frame, of which nothing is known, is all foreground or shadow. Without a model the last
    one stays in force; one with more colours than the state has room for, or none, gives qorResultBadArgument. The
-   learning rate, 0 to 1, is the weight of this frame; a negative one asks for the automatic one, 1 / min(2n,
-   frameWindow) in frame n. With the values above, what stands still is background after about 0.1 / rate frames. The
-   region is that of the initialiser: one of more pixels gives qorResultBadSize. */
+   region is that of the initialiser: one of more pixels gives qorResultBadSize.
+
+   The learning rate, 0 to 1, is the weight of this frame: with the values above, what stands still is background after
+   about 0.1 / rate frames. Even at 0 a new colour replaces the one of least weight. A negative rate asks for the
+   automatic one, 1 / min(2n, frameWindow) in frame n. It makes background of what covers a pixel for a fifth of the
+   frames so far, so that slow things vanish: take it for the first frames only. */
 QorResult qoriFGMMForeground_8u_C3R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
                                     QoriRegionSize roi, QoriBackgroundMixtureState* state,
                                     const QoriBackgroundMixtureModel* model, double learningRate);
