@@ -36,8 +36,8 @@ extern "C" {
 
    Where the mask is not 0 in the end, an object has its top left corner. For larger ones shrink the picture and repeat.
    With tilted classifiers, call qoriTiltHaarFeatures after the initialiser, make a tilted table of each picture as
-   well, and apply the stages with qoriApplyMixedHaarClassifier. A tilted rectangle can leave the window on any side,
-   and nothing checks that: keep its corners inside, or shrink roi and move all pointers inwards. */
+   well, and apply the stages with qoriApplyMixedHaarClassifier. Nothing checks that tilted rectangles stay inside the
+   window: see qoriTiltHaarFeatures, or shrink roi and move all pointers inwards. */
 
 /* Upright tables, of (width + 1) x (height + 1) elements. I(x, y) is val plus the sum of the pixels left of column x
    and above row y; in sqr it is valSqr plus the sum of their squares. The added values cancel in the sum over a
@@ -83,7 +83,7 @@ QorResult qoriTiltedSqrIntegral_8u32f64f_C1R(const uint8_t* src, int32_t srcStep
 /* The standard deviation of the pixels in a rectangle that moves with each pixel of dst, from the upright tables of
    sums (src) and squares (sqr). rect.x and rect.y are at least 0, its sides at least 1 (else qorResultBadSize). The
    tables hold rect.x + rect.width + roi.width columns and rect.y + rect.height + roi.height rows. Rounding may leave a
-   little above 0 for a flat rectangle.
+   little above 0 for a flat rectangle, and many gray levels where a float table has passed 2^24.
 
    The Sfs form multiplies by 2^-scaleFactor and rounds halves up; 2^31 or more is stored as -2^31. Its squares must
    sum to less than 2^31, as those of 33,025 pixels always do. */
@@ -117,8 +117,9 @@ QorResult qoriHaarClassifierGetSize(QorPixelType dataType, QoriRegionSize roi, c
    arrays have an entry for each classifier. All are copied. A rectangle is given relative to the candidate, with x and
    y from 0, sides from 1, and x + width and y + width + height below 2^31 (else qorResultBadArgument).
 
-   The Tilted initialisers make all rectangles tilted ones, with (x, y) as the top corner and a height of at most x + 1.
-   Apply such a stage with qoriApplyHaarClassifier and the tilted table as src. */
+   The Tilted initialisers make all rectangles tilted ones, with (x, y) as the top corner. They take heights of up to
+   x + 1, but one of more than x leaves the window. Apply such a stage with qoriApplyHaarClassifier and the tilted table
+   as src. */
 QorResult qoriHaarClassifierInit_32f(QoriHaarStageState* state, const QoriRegion* rectangles, const float* weights,
                                      const float* thresholds, const float* val1, const float* val2,
                                      const int32_t* counts, int32_t length);
@@ -133,10 +134,11 @@ QorResult qoriTiltedHaarClassifierInit_32s(QoriHaarStageState* state, const Qori
                                            const int32_t* val2, const int32_t* counts, int32_t length);
 
 /* Tilts the classifiers whose byte in `chosen` is not 0. With a flag other than 0 their rectangles turn clockwise about
-   the top left corner, with 0 anticlockwise about the bottom left one; corners may then lie left of the candidate or
-   above it. So {x, y, w, h} becomes the tilted rectangle with the top corner (x, y) and the sides w and h; or, with 0,
-   the one with (x + w - h, y - w), h and w. It holds twice as many pixels, and its weight stays. A stage that has
-   tilted classifiers already gives qorResultBadArgument. */
+   the top left corner, with 0 anticlockwise about the bottom left one. So {x, y, w, h} becomes the tilted rectangle
+   with the top corner (x, y) and the sides w and h; or, with 0, the one with (x + w - h, y - w), h and w. It holds
+   twice as many pixels, and its weight stays. The one with (x, y), w and h lies inside a window of W x H pixels if x -
+   h and y are at least -1, x + w < W and y + w + h <= H. A stage that has tilted classifiers already gives
+   qorResultBadArgument. */
 QorResult qoriTiltHaarFeatures_32f(const uint8_t* chosen, int32_t flag, QoriHaarStageState* state);
 QorResult qoriTiltHaarFeatures_32s(const uint8_t* chosen, int32_t flag, QoriHaarStageState* state);
 
@@ -154,7 +156,7 @@ QorResult qoriGetHaarClassifierSize_32s(const QoriHaarStageState* state, QoriReg
    share it. One that is all zeros gives qorResultNullPointer.
 
    The 32f and 32s32f forms take a 32f state. The Sfs form takes a 32s one and multiplies the features by
-   2^-scaleFactor, in 64 bits; scaleFactor goes from 0 down to -63 (above 0: qorResultBadArgument).
+   2^-scaleFactor, in 64 bits; scaleFactor is that of the norms, from 0 down to -63 (above 0: qorResultBadArgument).
 
    qoriApplyHaarClassifier_32f_C1R also reads *positive: pass the number of candidates. It decides the order in which
    the corners are subtracted in the last columns, which matters only where these differences round. */
