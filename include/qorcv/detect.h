@@ -136,8 +136,8 @@ QorResult qoriTiltedHaarClassifierInit_32s(QoriHaarStageState* state, const Qori
 /* Tilts the classifiers whose byte in `chosen` is not 0. With a flag other than 0 their rectangles turn clockwise about
    the top left corner, with 0 anticlockwise about the bottom left one. So {x, y, w, h} becomes the tilted rectangle
    with the top corner (x, y) and the sides w and h; or, with 0, the one with (x + w - h, y - w), h and w. It holds
-   twice as many pixels, and its weight stays. The one with (x, y), w and h lies inside a window of W x H pixels if x -
-   h and y are at least -1, x + w < W and y + w + h <= H. A stage that has tilted classifiers already gives
+   twice as many pixels, and its weight stays. The one with (x, y), w and h lies inside a window of W x H pixels if
+   x + w < W, y + w + h <= H, and x - h and y are at least -1. A stage that has tilted classifiers already gives
    qorResultBadArgument. */
 QorResult qoriTiltHaarFeatures_32f(const uint8_t* chosen, int32_t flag, QoriHaarStageState* state);
 QorResult qoriTiltHaarFeatures_32s(const uint8_t* chosen, int32_t flag, QoriHaarStageState* state);

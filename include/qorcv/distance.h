@@ -16,8 +16,8 @@ extern "C" {
    type. */
 
 /* The usual weights for a mask size (3 or 5) and a norm (qoriNormInf, qoriNormL1 or qoriNormL2). The integer weights
-   for qoriNormL2 are 2, 3 and 5, 7, 11: divide the distances by 2 or 5 for pixels. `weights` gets two or three numbers.
-   Another size gives qorResultBadSize, another norm qorResultBadArgument. */
+   for qoriNormL2 are 2, 3 and 5, 7, 11: divide the distances by 2 or 5 for pixels, right to 12 % or 2 %. `weights` gets
+   two or three numbers. Another size gives qorResultBadSize, another norm qorResultBadArgument. */
 QorResult qoriGetDistanceTransformMask_32s(int32_t kerSize, int32_t norm, int32_t* weights);
 QorResult qoriGetDistanceTransformMask_32f(int32_t kerSize, int32_t norm, float* weights);
 /* The same with mask size and norm as the two digits of a number: 52 for 5x5 and qoriNormL2. */
@@ -49,14 +49,16 @@ QorResult qoriTrueDistanceTransform_8u32f_C1R(const uint8_t* src, int32_t srcSte
 /* The distance by fast marching: each pixel where the mask is not 0 takes it from its neighbours, so that it grows by
    one across its own front. With a radius above 0, the pixels outside get a band of negative distances as wide: -1e-10
    where they touch the inside, and minus the distance from there further out. Beyond the band, and without one, they
-   are 0. A negative radius gives qorResultBadArgument. */
+   are 0. Where the mask has no zero, distances count from 999999 in the top left corner. A negative radius gives
+   qorResultBadArgument. */
 QorResult qoriFastMarchingGetBufferSize_8u32f_C1R(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriFastMarching_8u32f_C1R(const uint8_t* mask, int32_t maskStep, float* dst, int32_t dstStep,
                                      QoriRegionSize roi, uint8_t* buffer, float radius);
 
 /* Inpainting: the pixels where the mask is not 0 are filled from their surroundings, the others are copied. They are
    filled one after the other by rising distance, each with a weighted mean of the unmasked or already filled pixels
-   within `radius` of it. What they held does not matter. A state is built once for a mask:
+   within `radius` of it. What they held does not matter. Let the mask reach a pixel beyond the damage, or its soft edge
+   spreads into the hole. A state is built once for a mask:
 
        qoriFastMarching_8u32f_C1R(mask, maskStep, distances, distanceStep, roi, marchingBuffer, 0);
        qoriInpaintGetSize(mask, maskStep, roi, 3, 1, 1, &stateSize, &bufferSize);
@@ -65,9 +67,9 @@ QorResult qoriFastMarching_8u32f_C1R(const uint8_t* mask, int32_t maskStep, floa
        qoriInpaint_8u_C1R(src, srcStep, dst, dstStep, roi, state, buffer);       (for any number of pictures)
 
    radius     At least 1, else qorResultBadArgument. Start from 3: a larger one blurs, and time grows with its square.
-   flag       0: the neighbours weigh most that lie in the direction in which the distances rise.
-              1: those weigh most whose level lines point to the pixel; a good one to start from. Its run is mostly a
-              tenth to a quarter faster, but marching and the initialiser often take as long as a run, or longer.
+   flag       0: the neighbours weigh most that lie straight out of the hole; results may pass theirs by 2 gray levels.
+              1: those weigh most whose level lines point to the pixel; a good one to start from. Its run is a
+              quarter faster with one channel, but marching and the initialiser often take longer than either.
               Others give qorResultBadArgument.
    channels   1 or 3, else qorResultChannelsUnsupported. Initialiser and run must be those for this number.
    distances  How deep each pixel lies in the mask: above 0 inside, 0 or less outside. In the maps of fast marching and
