@@ -13,7 +13,8 @@ extern "C" {
    channel. The element is a mask of maskSize.width x maskSize.height bytes, row after row without gaps; those that are
    not 0 are its members. It may have any size and shape, and a 3x3 square of ones is the usual start. Its anchor, the
    cell ((width - 1) / 2, (height - 1) / 2), lies on the output pixel; neither operation turns it. A mask without
-   members copies the source. The time grows with the width of a disc, and hardly at all with a rectangle.
+   members copies the source. The time grows with the width of a disc, and hardly at all with a rectangle; where rows of
+   floats hold a NaN or -0, it grows with the members, unless they fill a mask of odd sides.
 
        qoriMorphologyBorderGetSize_8u_C1R(roi, maskSize, &specSize, &bufferSize);
        spec = malloc(specSize);
@@ -22,16 +23,16 @@ extern "C" {
        qoriDilateBorder_8u_C1R(src, srcStep, dst, dstStep, roi, qoriEdgeReplicate, 0, spec, buffer);
 
    The spec keeps a copy of the mask. It serves both operations and every region, with a buffer of the size reported for
-   that region. Equal pointers for source and destination give qorResultInPlaceUnsupported.
+   that region or a larger one. Equal pointers for source and destination give qorResultInPlaceUnsupported.
 
    The border is qoriEdgeReplicate, qoriEdgeMirror, qoriEdgeConstant or qoriEdgeNeutral, whose pixels never win, with
    any sides in memory; or qoriEdgeMemAll alone. For a mask side of m, (m - 1) / 2 pixels before the region and m / 2
    behind it are read there (m / 2 before it, too, where a single row or column is mirrored behind). The border value,
-   one for each channel, is read for a constant border only. qoriDilateBorder_8u_C1R and the _L functions take the sides
-   qoriEdgeStage1Mem... as in memory, the others ignore them.
+   one for each channel, is read for a constant border only. The sides qoriEdgeStage1Mem... count as in memory in the _L
+   functions and in dilations of 8u_C1R, also those that a closing or black-hat begins with; the others ignore them.
 
-   Floats: a dilation gives at least -FLT_MAX and an erosion at most FLT_MAX, except under a mask that only copies and
-   under a full one whose sides are 3 or 5. A window with a NaN gives a NaN or one of its other members. */
+   Floats: a dilation gives at least -FLT_MAX and an erosion at most FLT_MAX, except under a mask of one cell or without
+   members, and a full one whose sides are 3 or 5. A window with a NaN gives a NaN or one of its other members. */
 QorResult qoriMorphologyBorderGetSize_8u_C1R(QoriRegionSize roi, QoriRegionSize maskSize, int32_t* specSize,
                                              int32_t* bufferSize);
 QorResult qoriMorphologyBorderGetSize_8u_C3R(QoriRegionSize roi, QoriRegionSize maskSize, int32_t* specSize,
@@ -192,13 +193,15 @@ QorResult qoriErode_32f_C4R_L(const float* src, int64_t srcStep, float* dst, int
        Gradient   dilation - erosion         edges
 
    Masks, borders and floats are those of dilation and erosion, but the state and the buffer have queries of their own.
-   One state serves all five operations and every region, with a buffer of the size reported for that region:
+   Take qoriEdgeNeutral for all but the gradient: with other borders an opening can brighten pixels, and a closing
+   darken them. One state serves all five operations and every region, with a buffer of the size reported for that
+   region or a larger one:
 
        qoriMorphAdvGetSize_8u_C1R(roi, maskSize, &stateSize, &bufferSize);
        state = malloc(stateSize);
        buffer = malloc(bufferSize);
        qoriMorphAdvInit_8u_C1R(roi, mask, maskSize, state, buffer);
-       qoriMorphOpenBorder_8u_C1R(src, srcStep, dst, dstStep, roi, qoriEdgeReplicate, 0, state, buffer);
+       qoriMorphOpenBorder_8u_C1R(src, srcStep, dst, dstStep, roi, qoriEdgeNeutral, 0, state, buffer);
 
    Opening and closing may work in place, the others answer qorResultInPlaceUnsupported. Sides in memory serve the first
    stage alone; the second one makes up its border by the type (qoriEdgeMemAll: neutral). The gradient uses the element
@@ -374,7 +377,7 @@ QorResult qoriMorphGradientBorder_32f_C4R(const float* src, int32_t srcStep, flo
        qoriMorphGetSpecSize_L(roi, maskSize, qorPixel8u, 1, &specSize);
        qoriMorphGetBufferSize_L(roi, maskSize, qorPixel8u, 1, &bufferSize);
        qoriMorphInit_L(roi, mask, maskSize, qorPixel8u, 1, spec);
-       qoriMorphTophat_8u_C1R_L(src, srcStep, dst, dstStep, roi, qoriEdgeReplicate, NULL, spec, buffer);
+       qoriMorphTophat_8u_C1R_L(src, srcStep, dst, dstStep, roi, qoriEdgeNeutral, NULL, spec, buffer);
 
    Here sides in memory serve both stages, so a tile gives what the whole image would: up to 2 * (m / 2) pixels are read
    beyond them, for a mask side of m, and the source step must hold a row with m / 2 of them. The sides
@@ -522,7 +525,8 @@ QorResult qoriMorphGradient_32f_C4R_L(const float* src, int64_t srcStep, float* 
 
    A step holds at least (width + 7) / 8 bytes, but the _L opening, closing and hats refuse tightly packed rows: their
    steps hold at least `width` BYTES, though a row uses an eighth of that. Only these four honour the sides
-   qoriEdgeStage1Mem.... The hats accept equal pointers with bit offsets at least the width apart. */
+   qoriEdgeStage1Mem.... The hats accept equal pointers with bit offsets at least the width apart, if the steps hold
+   both images. */
 QorResult qoriMorphologyBorderGetSize_1u_C1R(QoriRegionSize roi, QoriRegionSize maskSize, int32_t* specSize,
                                              int32_t* bufferSize);
 QorResult qoriMorphologyBorderInit_1u_C1R(QoriRegionSize roi, const uint8_t* mask, QoriRegionSize maskSize,
@@ -582,8 +586,8 @@ QorResult qoriMorphGradient_1u_C1R_L(const uint8_t* src, int64_t srcStep, int32_
 
    The element is maskSize.width x maskSize.height values, row after row, with its anchor on the output pixel. Each
    value is added to the pixel under it, for an erosion too; a dilation gives the largest of these sums, an erosion the
-   smallest. 8u results saturate. Float results stay within -FLT_MAX (dilation) or FLT_MAX (erosion), and a sum that is
-   NaN is passed over.
+   smallest. 8u results saturate. A float dilation gives at least -FLT_MAX, an erosion at most FLT_MAX, and a sum that
+   is NaN is passed over. -255 leaves a cell out of a dilation, and 255 out of an erosion; for floats the infinities do.
 
        qoriMorphGrayGetSize_8u_C1R(roi, values, maskSize, &stateSize);
        qoriMorphGrayInit_8u_C1R(state, roi, values, maskSize, anchor);
@@ -613,8 +617,10 @@ QorResult qoriGrayErodeBorder_32f_C1R(const float* src, int32_t srcStep, float* 
 
    Reconstruction by dilation grows the marker image into its neighbours until nothing changes, and holds it at or below
    the mask image all the time; by erosion it shrinks and is held at or above the mask. The norm tells the neighbours:
-   qoriNormL1 for 4, qoriNormInf for 8. A marker pixel on the wrong side of its mask pixel starts at the mask. A NaN in
-   the mask limits nothing, and one in the marker does not spread.
+   qoriNormL1 for 4, qoriNormInf for 8 (else qorResultBadArgument). A marker pixel on the wrong side of its mask pixel
+   starts at the mask. A NaN in the mask limits nothing; one in the marker takes the value that reaches it, else an
+   infinity. The query takes the four types below (else qorResultDataTypeUnsupported) and one channel (else
+   qorResultChannelCountUnsupported).
 
    The time grows with the pixels times the turns of the longest way along which a value spreads. A photograph takes
    milliseconds, but a corridor that winds through all of 1024x1024 pixels can take many seconds. */
