@@ -87,9 +87,10 @@ QorResult qoriFloodFill_Range8Con_32f_C3IR(float* image, int32_t step, QoriRegio
                                            const float* newVal, const float* lowDiff, const float* upDiff,
                                            QoriFillRegion* region, uint8_t* buffer);
 
-/* Pixels from `lowDiff` below the value of a neighbour that has joined to `upDiff` above it. A negative
-   difference gives qorResultValueOutOfRange. A NaN stops the fill, but not on its way from the seed straight to the
-   left and right: there the NaN joins, and so does the pixel behind it. */
+/* Pixels from `lowDiff` below the value of a neighbour that has joined to `upDiff` above it. Differences of floats
+   round: allow a little more than the step. A negative difference gives qorResultValueOutOfRange. A NaN stops the fill,
+   but not straight to the left and right of the seed: there it joins, and the next pixel, too, whatever it holds.
+   Replace NaNs first, or the fill leaks. */
 QorResult qoriFloodFillGetSize_Grad(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriFloodFill_Grad4Con_8u_C1IR(uint8_t* image, int32_t step, QoriRegionSize roi, QoriPos seed, uint8_t newVal,
                                          uint8_t lowDiff, uint8_t upDiff, QoriFillRegion* region, uint8_t* buffer);
@@ -164,8 +165,9 @@ enum {
 
 /* Watersheds flood the relief `src` from seeds, the pixels of `marker` that are not 0. Every other pixel gets the label
    of the flood that reaches it first: at the lowest level, and on that level by the shortest way. Without any seed
-   nothing changes. Lines get the largest label, 255 or 65535, which is best kept from seeds; they may run over seeds.
-   The relief should be high on the boundaries, like the magnitude of a gradient. Start from qoriNormL1 and
+   nothing changes. Lines get the largest label, 255 or 65535, which is best kept from seeds. They may run over seeds,
+   so that small ones vanish with their segments: label seeds with qoriNormInf, and for sweeps make them 3x3 pixels
+   large. The relief should be high on the boundaries, like the magnitude of a gradient. Start from qoriNormL1 and
    qoriSegmentByQueues | qoriSegmentLines4; without a line flag no lines are drawn. `flag` names one of two methods,
    which differ on ties and slopes:
 
@@ -173,10 +175,11 @@ enum {
    with these, and stay with them for mazes and for noise with few seeds. With both line flags, lines look at 4
    neighbours, but at 8 where seeds touch each other.
 
-   qoriSegmentBySweeps: also with qoriNormL2 (steps of 11 and 15) and qoriNormFastMarching, which part a plateau more
-   nearly by the Euclidean distance. The time grows with the pixels times the turns, up and down, of the longest way.
-   With both line flags, lines look at 4 neighbours, for floats at 8. Sweeps cut a slope in steps, which can lie far
-   from its ridge: to split touching objects at their neck, scale their negated distances to bytes and use queues.
+   qoriSegmentBySweeps: also with qoriNormL2 (8 neighbours, in steps of 11 and 15) and qoriNormFastMarching (4), which
+   part a plateau more nearly by the Euclidean distance. The time grows with the pixels times the turns, up and down, of
+   the longest way. With both line flags, lines look at 4 neighbours, for floats at 8. Sweeps cut a slope in steps,
+   which can lie far from its ridge: to split touching objects at their neck, scale their negated distances to bytes and
+   use queues.
 
    Any other norm, or no method, gives qorResultBadArgument. Floats are flooded by sweeps only: queues give
    qorResultModeUnsupported. They may be infinite; a NaN counts as minus infinity, and -0 as 0. */
@@ -193,8 +196,9 @@ QorResult qoriSegmentWatershed_32f16u_C1IR(const float* src, int32_t srcStep, ui
 /* Gradient segmentations grow the labels 1 to 253 of `marker` into its zeros, across the least differences between
    neighbours in `src` first; of three channels the largest difference counts. A pixel takes the label of its most
    similar neighbour. The time grows with the pixels alone. 255 is a barrier. So is the outer ring of the marker,
-   whatever it holds: it comes back as 255, unless no label can grow, and then nothing is written. `flag` is 0 or asks
-   for lines (with both flags, by 8 neighbours), which get 254 and grow like a label. The norm is qoriNormL1 (4
+   whatever it holds: it comes back as 255, unless no label can grow, and then nothing is written. Start from `flag` 0,
+   and draw boundaries of 255 afterwards. The line flags (both: by 8 neighbours) give lines of 254 that grow like a
+   label: in photographs they swell into patches, and none lies between touching seeds. The norm is qoriNormL1 (4
    neighbours) or qoriNormInf (8); any other gives qorResultBadArgument. */
 QorResult qoriSegmentGradientGetBufferSize_8u_C1R(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriSegmentGradientGetBufferSize_8u_C3R(QoriRegionSize roi, int32_t* bufferSize);
@@ -205,7 +209,7 @@ QorResult qoriSegmentGradient_8u_C3IR(const uint8_t* src, int32_t srcStep, uint8
 
 /* Draws boundaries, one pixel wide, between the segments of any image of labels; 0 is a label like the others. Row by
    row, a pixel gets `val` when a neighbour to its left or in the row above holds neither its label nor, by then, `val`.
-   The time grows with the pixels alone. The norm is qoriNormL1 (4 neighbours) or qoriNormInf (8); any other gives
+   Segments one pixel wide can vanish. The norm is qoriNormL1 (4 neighbours) or qoriNormInf (8); any other gives
    qorResultBadArgument. */
 QorResult qoriBoundSegments_8u_C1IR(uint8_t* marker, int32_t markerStep, QoriRegionSize roi, uint8_t val,
                                     QoriNormCode norm);
