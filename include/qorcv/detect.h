@@ -41,7 +41,7 @@ extern "C" {
 
 /* Upright tables, of (width + 1) x (height + 1) elements. I(x, y) is val plus the sum of the pixels left of column x
    and above row y; in sqr it is valSqr plus the sum of their squares. The added values cancel in the sum over a
-   rectangle, I(x + w, y + h) - I(x, y + h) - I(x + w, y) + I(x, y): take 0. The images must not overlap.
+   rectangle, I(x + w, y + h) - I(x, y + h) - I(x + w, y) + I(x, y): take 0.
 
    Integer tables wrap, and sums over rectangles are right all the same while they are below 2^31. Float tables round
    once they pass 2^24, which 66,000 white pixels do: for large pictures take the 32s forms. */
@@ -136,14 +136,13 @@ QorResult qoriTiltedHaarClassifierInit_32s(QoriHaarStageState* state, const Qori
 /* Tilts the classifiers whose byte in `chosen` is not 0. With a flag other than 0 their rectangles turn clockwise about
    the top left corner, with 0 anticlockwise about the bottom left one. So {x, y, w, h} becomes the tilted rectangle
    with the top corner (x, y) and the sides w and h; or, with 0, the one with (x + w - h, y - w), h and w. It holds
-   twice as many pixels, and its weight stays. The one with (x, y), w and h lies inside a window of W x H pixels if
-   x + w < W, y + w + h <= H, and x - h and y are at least -1. A stage that has tilted classifiers already gives
+   twice as many pixels, and its weight stays. A tilted rectangle (x, y), w and h lies inside a window of W x H pixels
+   if x + w < W, y + w + h <= H, and x - h and y are at least -1. A stage that has tilted classifiers already gives
    qorResultBadArgument. */
 QorResult qoriTiltHaarFeatures_32f(const uint8_t* chosen, int32_t flag, QoriHaarStageState* state);
 QorResult qoriTiltHaarFeatures_32s(const uint8_t* chosen, int32_t flag, QoriHaarStageState* state);
 
-/* How far the corners of a stage's rectangles reach to the right of a candidate and below it. What they reach to the
-   left and upwards is not told. */
+/* How far the corners of a stage's rectangles reach to the right of a candidate and below it. */
 QorResult qoriGetHaarClassifierSize_32f(const QoriHaarStageState* state, QoriRegionSize* size);
 QorResult qoriGetHaarClassifierSize_32s(const QoriHaarStageState* state, QoriRegionSize* size);
 
@@ -158,8 +157,8 @@ QorResult qoriGetHaarClassifierSize_32s(const QoriHaarStageState* state, QoriReg
    The 32f and 32s32f forms take a 32f state. The Sfs form takes a 32s one and multiplies the features by
    2^-scaleFactor, in 64 bits; scaleFactor is that of the norms, from 0 down to -63 (above 0: qorResultBadArgument).
 
-   qoriApplyHaarClassifier_32f_C1R also reads *positive: pass the number of candidates. It decides the order in which
-   the corners are subtracted in the last columns, which matters only where these differences round. */
+   qoriApplyHaarClassifier_32f_C1R also reads *positive: pass the number of candidates. The rounding in the last columns
+   depends on it. */
 QorResult qoriApplyHaarClassifier_32f_C1R(const float* src, int32_t srcStep, const float* norm, int32_t normStep,
                                           uint8_t* mask, int32_t maskStep, QoriRegionSize roi, int32_t* positive,
                                           float stageThreshold, const QoriHaarStageState* state);

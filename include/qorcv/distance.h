@@ -57,8 +57,8 @@ QorResult qoriFastMarching_8u32f_C1R(const uint8_t* mask, int32_t maskStep, floa
 
 /* Inpainting: the pixels where the mask is not 0 are filled from their surroundings, the others are copied. They are
    filled one after the other by rising distance, each with a weighted mean of the unmasked or already filled pixels
-   within `radius` of it. What they held does not matter. Let the mask reach a pixel beyond the damage, or its soft edge
-   spreads into the hole. A state is built once for a mask:
+   within `radius` of it. Let the mask reach a pixel beyond the damage, or its soft edge spreads into the hole. A state
+   is built once for a mask:
 
        qoriFastMarching_8u32f_C1R(mask, maskStep, distances, distanceStep, roi, marchingBuffer, 0);
        qoriInpaintGetSize(mask, maskStep, roi, 3, 1, 1, &stateSize, &bufferSize);
@@ -77,9 +77,9 @@ QorResult qoriFastMarching_8u32f_C1R(const uint8_t* mask, int32_t maskStep, floa
               may find no known one within the radius, and becomes 0. A NaN counts as 0.
 
    The sizes hold for this very mask, radius and flag; where one is beyond 2^31 - 1, size query and initialiser answer
-   qorResultSizeOver32Bit. The buffer may be null if no pixel is masked. The initialiser sets `*state` to `block`, which
-   must then stay where it is; mask and distances are no longer needed. A run takes pictures of the state's size only
-   (qorResultBadSize), and dst may be src with the same step. It writes into the state: one run at a time. */
+   qorResultSizeOver32Bit. The initialiser sets `*state` to `block`, which must then stay where it is; mask and
+   distances are no longer needed. A run takes pictures of the state's size only (qorResultBadSize), and dst may be src
+   with the same step. */
 QorResult qoriInpaintGetSize(const uint8_t* mask, int32_t maskStep, QoriRegionSize roi, float radius, int32_t flag,
                              int32_t channels, int32_t* stateSize, int32_t* bufferSize);
 QorResult qoriInpaintInit_8u_C1R(QoriInpaintState** state, const float* distances, int32_t distanceStep,

@@ -11,10 +11,10 @@ extern "C" {
 
    A dilation gives each pixel the largest value under a structuring element, an erosion the smallest, channel by
    channel. The element is a mask of maskSize.width x maskSize.height bytes, row after row without gaps; those that are
-   not 0 are its members. It may have any size and shape, and a 3x3 square of ones is the usual start. Its anchor, the
-   cell ((width - 1) / 2, (height - 1) / 2), lies on the output pixel; neither operation turns it. A mask without
-   members copies the source. The time grows with the width of a disc, and hardly at all with a rectangle; where rows of
-   floats hold a NaN or -0, it grows with the members, unless they fill a mask of odd sides.
+   not 0 are its members. Its anchor, the cell ((width - 1) / 2, (height - 1) / 2), lies on the output pixel; neither
+   operation turns it. A 3x3 square of ones is the usual start; a mask without members copies the source. The time grows
+   with the width of a disc, and hardly at all with a rectangle; where rows of floats hold a NaN or -0, it grows with
+   the members, unless they fill a mask of odd sides.
 
        qoriMorphologyBorderGetSize_8u_C1R(roi, maskSize, &specSize, &bufferSize);
        spec = malloc(specSize);
@@ -117,9 +117,9 @@ QorResult qoriErodeBorder_32f_C4R(const float* src, int32_t srcStep, float* dst,
                                   uint8_t* buffer);
 
 /* The same with 64-bit sizes; sides and steps must stay below 2^31 - 1, and a mask, with its sides made odd, below 2^31
-   cells. The queries and initialisers of dilation and erosion are the same functions. One spec serves all pixel types,
-   qorPixel1u among them; the buffer is that for qorPixel1u, 8u, 16u, 16s or 32f (else qorResultDataTypeUnsupported) and
-   for 1, 3 or 4 channels (else qorResultChannelsUnsupported).
+   cells. One spec serves both operations and all pixel types, qorPixel1u among them; the buffer is that for qorPixel1u,
+   8u, 16u, 16s or 32f (else qorResultDataTypeUnsupported) and for 1, 3 or 4 channels (else
+   qorResultChannelsUnsupported).
 
        qoriDilateGetSpecSize_L(roi, maskSize, &specSize);
        qoriDilateGetBufferSize_L(roi, maskSize, qorPixel8u, 1, &bufferSize);
@@ -192,10 +192,9 @@ QorResult qoriErode_32f_C4R_L(const float* src, int64_t srcStep, float* dst, int
        Blackhat   closing - source           those dark ones
        Gradient   dilation - erosion         edges
 
-   Masks, borders and floats are those of dilation and erosion, but the state and the buffer have queries of their own.
-   Take qoriEdgeNeutral for all but the gradient: with other borders an opening can brighten pixels, and a closing
-   darken them. One state serves all five operations and every region, with a buffer of the size reported for that
-   region or a larger one:
+   Masks, borders, floats and buffers are as for dilation and erosion, with queries of their own. Take qoriEdgeNeutral
+   for all but the gradient: with other borders an opening can brighten pixels, and a closing darken them. One state
+   serves all five operations and every region:
 
        qoriMorphAdvGetSize_8u_C1R(roi, maskSize, &stateSize, &bufferSize);
        state = malloc(stateSize);
@@ -523,10 +522,9 @@ QorResult qoriMorphGradient_32f_C4R_L(const float* src, int64_t srcStep, float* 
    changes. The mask still has a byte a cell; a border value other than 0 is a set pixel; there is no mirrored border.
    The classic functions have the queries and initialisers below, the _L ones those above with qorPixel1u and 1 channel.
 
-   A step holds at least (width + 7) / 8 bytes, but the _L opening, closing and hats refuse tightly packed rows: their
-   steps hold at least `width` BYTES, though a row uses an eighth of that. Only these four honour the sides
-   qoriEdgeStage1Mem.... The hats accept equal pointers with bit offsets at least the width apart, if the steps hold
-   both images. */
+   A step holds at least (width + 7) / 8 bytes, but those of the _L opening, closing and hats `width` BYTES, though a
+   row uses an eighth of that. Only these four honour the sides qoriEdgeStage1Mem.... The hats accept equal pointers
+   with bit offsets at least the width apart, if the steps hold both images. */
 QorResult qoriMorphologyBorderGetSize_1u_C1R(QoriRegionSize roi, QoriRegionSize maskSize, int32_t* specSize,
                                              int32_t* bufferSize);
 QorResult qoriMorphologyBorderInit_1u_C1R(QoriRegionSize roi, const uint8_t* mask, QoriRegionSize maskSize,
@@ -587,7 +585,8 @@ QorResult qoriMorphGradient_1u_C1R_L(const uint8_t* src, int64_t srcStep, int32_
    The element is maskSize.width x maskSize.height values, row after row, with its anchor on the output pixel. Each
    value is added to the pixel under it, for an erosion too; a dilation gives the largest of these sums, an erosion the
    smallest. 8u results saturate. A float dilation gives at least -FLT_MAX, an erosion at most FLT_MAX, and a sum that
-   is NaN is passed over. -255 leaves a cell out of a dilation, and 255 out of an erosion; for floats the infinities do.
+   is NaN is passed over. A cell of -255 is left out of a dilation, one of 255 out of an erosion; of floats, the
+   infinities.
 
        qoriMorphGrayGetSize_8u_C1R(roi, values, maskSize, &stateSize);
        qoriMorphGrayInit_8u_C1R(state, roi, values, maskSize, anchor);

@@ -155,7 +155,7 @@ QorResult qoriMarkSpeckles_16s_C1IR(int16_t* image, int32_t step, QoriRegionSize
 QorResult qoriMarkSpeckles_32f_C1IR(float* image, int32_t step, QoriRegionSize roi, float speckleVal,
                                     int32_t maxSpeckleSize, float maxDiff, QoriNormCode norm, uint8_t* buffer);
 
-/* The flags of watersheds and gradient segmentations. Other bits are ignored. */
+/* The flags of watersheds and gradient segmentations. */
 enum {
     qoriSegmentByQueues = 1, /* wins over the next */
     qoriSegmentBySweeps = 2,
@@ -195,11 +195,11 @@ QorResult qoriSegmentWatershed_32f16u_C1IR(const float* src, int32_t srcStep, ui
 
 /* Gradient segmentations grow the labels 1 to 253 of `marker` into its zeros, across the least differences between
    neighbours in `src` first; of three channels the largest difference counts. A pixel takes the label of its most
-   similar neighbour. The time grows with the pixels alone. 255 is a barrier. So is the outer ring of the marker,
-   whatever it holds: it comes back as 255, unless no label can grow, and then nothing is written. Start from `flag` 0,
-   and draw boundaries of 255 afterwards. The line flags (both: by 8 neighbours) give lines of 254 that grow like a
-   label: in photographs they swell into patches, and none lies between touching seeds. The norm is qoriNormL1 (4
-   neighbours) or qoriNormInf (8); any other gives qorResultBadArgument. */
+   similar neighbour. 255 is a barrier. So is the outer ring of the marker, whatever it holds: it comes back as 255,
+   unless no label can grow, and then nothing is written. Start from `flag` 0, and draw boundaries of 255 afterwards.
+   The line flags (both: by 8 neighbours) give lines of 254 that grow like a label: in photographs they swell into
+   patches, and none lies between touching seeds. The norm is qoriNormL1 (4 neighbours) or qoriNormInf (8); any other
+   gives qorResultBadArgument. */
 QorResult qoriSegmentGradientGetBufferSize_8u_C1R(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriSegmentGradientGetBufferSize_8u_C3R(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriSegmentGradient_8u_C1IR(const uint8_t* src, int32_t srcStep, uint8_t* marker, int32_t markerStep,

@@ -25,8 +25,8 @@ QorResult qoriAbsDiffC_32f_C1R(const float* src, int32_t srcStep, float* dst, in
                                float value);
 
 /* Accumulation in a float image: srcDst += src, += src * src, += src1 * src2, or += (src - srcDst) * alpha. With a mask
-   only where its byte is not 0. Sums round above 2^24, and a variance of 16-bit pixels can even come out negative: add
-   the squares of their differences from the first frame. */
+   only where its byte is not 0. Sums round above 2^24: for the variance of 16-bit pixels, which could come out
+   negative, add squares of differences from the first frame. */
 QorResult qoriAdd_8u32f_C1IR(const uint8_t* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
                              QoriRegionSize roi);
 QorResult qoriAdd_16u32f_C1IR(const uint16_t* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
@@ -91,9 +91,9 @@ QorResult qoriUpdateMotionHistory_8u32f_C1IR(const uint8_t* silhouette, int32_t 
 QorResult qoriUpdateMotionHistory_16u32f_C1IR(const uint16_t* silhouette, int32_t silhouetteStep, float* history,
                                               int32_t historyStep, QoriRegionSize roi, float timestamp, float duration);
 
-/* Measures of the pixels whose mask byte is not 0; functions without a mask take all pixels. A null mask is an error:
-   for the norm of a whole image pass ones. One NaN among floats can spoil the result: mask NaNs out. C3C: of the
-   channel `coi`, 1 to 3 (else qorResultChannelOfInterestOutside); the mask has one byte a pixel all the same. */
+/* Measures of the pixels whose mask byte is not 0, or of all in functions without a mask. For the norm of a whole image
+   pass a mask of ones. One NaN can spoil the result: mask NaNs out. C3C: of the channel `coi`, 1 to 3 (else
+   qorResultChannelOfInterestOutside). */
 
 /* The mean; 0 when the mask selects nothing. */
 QorResult qoriMean_8u_C1MR(const uint8_t* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
@@ -109,7 +109,7 @@ QorResult qoriMean_16u_C3CMR(const uint16_t* src, int32_t srcStep, const uint8_t
 QorResult qoriMean_32f_C3CMR(const float* src, int32_t srcStep, const uint8_t* mask, int32_t maskStep,
                              QoriRegionSize roi, int32_t coi, double* mean);
 
-/* The mean and the deviation of the whole population, its variance divided by n. Either result may be null. */
+/* The mean and the deviation, whose variance is divided by n. Either result may be null. */
 QorResult qoriMean_StdDev_8u_C1R(const uint8_t* src, int32_t srcStep, QoriRegionSize roi, double* mean, double* stdDev);
 QorResult qoriMean_StdDev_16u_C1R(const uint16_t* src, int32_t srcStep, QoriRegionSize roi, double* mean,
                                   double* stdDev);
@@ -337,8 +337,8 @@ QorResult qoriFGMMInit_8u_C3R(QoriRegionSize roi, int32_t maxNumGaussians, const
 
    The learning rate, 0 to 1, is the weight of this frame: with the values above, what stands still is background after
    about 0.1 / rate frames. Even at 0 a new colour replaces the one of least weight. A negative rate asks for the
-   automatic one, 1 / min(2n, frameWindow) in frame n. It makes background of what covers a pixel for a fifth of the
-   frames so far, so that slow things vanish: take it for the first frames only. */
+   automatic one, 1 / min(2n, frameWindow) in frame n. It suits the first frames only: it makes background of what
+   covers a pixel for a fifth of the frames so far, and slow things vanish. */
 QorResult qoriFGMMForeground_8u_C3R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
                                     QoriRegionSize roi, QoriBackgroundMixtureState* state,
                                     const QoriBackgroundMixtureModel* model, double learningRate);
