@@ -3,7 +3,6 @@
 #pragma once
 
 #include "morphology/line.h"
-#include "morphology/sizes.h"
 #include "morphology/source.h"
 
 #include <concepts>
@@ -45,20 +44,22 @@ inline bool orderShows(const float* values, ptrdiff_t n)
 }
 constexpr bool orderShows(const std::integral auto*, ptrdiff_t) { return false; }
 
-// Takes what `flatBufferBytes` reports.
+// Takes a padded row for each row of the mask and, for a mask of several, one more.
 template<class Best, class T>
 void filterShape(const Source<T>& source, const Image<T>& dst, const StructuringElement& element, Workspace work)
 {
     using Pass = PixelPass<Best>;
     const ptrdiff_t channels = dst.channels, stride = source.paddedValues(), shared = element.height - 1;
-    const Bytes buffer = flatBufferBytes(dst.width, dst.height, element.width, element.height, sizeof(T), channels);
-    const ptrdiff_t fitting = ptrdiff_t(buffer - 64) / ptrdiff_t(stride * sizeof(T));
 
-    // For rows that share a line, the ring goes on behind its end with copies of its first ones. A mask of one row has
-    // no room but that of the ring, which a single run may use up.
+    // For rows that share a line, the ring goes on behind its end with copies of its first ones. All that lies on the
+    // stack: the buffer may be that of a larger region, which need not have more room.
+    T shortRows[6 * sharedLine<T>];
+    const ptrdiff_t fitting = ptrdiff_t(sizeof shortRows - 64) / ptrdiff_t(stride * sizeof(T));
     const ptrdiff_t together = shared ? std::clamp<ptrdiff_t>((fitting - shared) / 3, 1, rowsTogether<T>(stride)) : 1;
+    if (together > 1) work = Workspace(shortRows);
     const ptrdiff_t repeated = together - 1, ringValues = (shared + together) * stride;
     T* const ring = work.take<T>(ringValues + repeated * stride, 32);
+    // A mask of one row has no room but that of the ring, which a single run may use up.
     T* const room = shared ? work.take<T>(together * stride, 32) : ring;
     auto wrapped = [=](auto* row) { return row < ring + ringValues ? row : row - ringValues; };
 

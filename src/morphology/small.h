@@ -60,8 +60,12 @@ void filterSmallRow(T* out, ptrdiff_t n, const T* const* window, const T* before
         store(out + x, Window::across(left, v, right, at(x)));
     };
     // Neighbours are shifted in from the registers beside v.
-    auto shiftedUp = [](V v, V before) { return [=](auto by) { return movedUp<by * channels * sizeof(T)>(v, before); }; };
-    auto shiftedDown = [](V v, V behind) { return [=](auto by) { return movedDown<by * channels * sizeof(T)>(v, behind); }; };
+    auto shiftedUp = [](V v, V before) {
+        return [=](auto by) { return movedUp<by * channels * sizeof(T)>(v, before); };
+    };
+    auto shiftedDown = [](V v, V behind) {
+        return [=](auto by) { return movedDown<by * channels * sizeof(T)>(v, behind); };
+    };
 
     V before = load(beforeRow), v = down(0);
     ptrdiff_t x = 0;
