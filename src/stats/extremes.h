@@ -37,8 +37,8 @@ ptrdiff_t firstPixel(const Area<T, 1, channels, masked>& area, ptrdiff_t y, Fits
     const auto row = area.row(y);
     ptrdiff_t x = 0;
     for (; x + perRegister<T> <= area.width; x += perRegister<T>)
-        if (const ptrdiff_t i = find(pixelsFrom(row, x)); i < perRegister<T>) return x + i;
-    if (x < area.width) x += find(pixelsFrom(row, x, area.width - x));
+        if (const ptrdiff_t i = find(row.from(x)); i < perRegister<T>) return x + i;
+    if (x < area.width) x += find(row.from(x, area.width - x));
     return std::min(x, area.width);
 }
 
@@ -67,8 +67,8 @@ template<class T, int channels, bool masked, class Value>
         };
         const auto row = area.row(y);
 #pragma GCC unroll 2
-        for (x = 0; x + perRegister<T> <= area.width; x += perRegister<T>) meet(pixelsFrom(row, x));
-        if (x < area.width) meet(pixelsFrom(row, x, area.width - x));
+        for (x = 0; x + perRegister<T> <= area.width; x += perRegister<T>) meet(row.from(x));
+        if (x < area.width) meet(row.from(x, area.width - x));
         least.meet(low, y);
         most.meet(high, y);
         if ((!wantsLeast || least.isFinal()) && (!wantsMost || most.isFinal())) break;

@@ -73,6 +73,53 @@ struct PixelRow
     std::array<ptrdiff_t, images> toNext; // bytes to the next row; none behind the last
     const uint8_t* mask;
 
+    // The pixels from x on that fill a register: all of them, or only the first or the last `count`. The others are not
+    // selected; behind the first ones they are 0, and their memory need not exist.
+    enum class Extent { whole, first, last };
+    template<Extent extent>
+    struct Group
+    {
+        static constexpr bool partial = extent == Extent::first;
+
+        const PixelRow& row;
+        ptrdiff_t x, count;
+
+        Register<T> operator()(int image) const
+        {
+            const T* p = row.first[image] + x * channels;
+            // The same pixels of the next row are fetched ahead: beyond the caches that doubles the speed.
+            if constexpr (!partial && sizeof(T) * channels > 1)
+                for (int i = 0; i < channels; i += 2) prefetch(p, row.toNext[image] + 64 * i);
+            if constexpr (channels == 1) {
+                return partial ? loadFirst(p, count) : load(p);
+            } else if constexpr (partial) {
+                constexpr ptrdiff_t lanes = perRegister<T>;
+                T whole[3 * lanes];
+                for (ptrdiff_t i = 0; i < 3 * lanes; i += lanes)
+                    store(whole + i, loadFirst(p + i, std::clamp<ptrdiff_t>(3 * count - i, 0, lanes)));
+                return row.channel.gather(whole);
+            } else {
+                return row.channel.gather(p);
+            }
+        }
+
+        Mask<T> unselected() const
+        {
+            using Lane = std::make_unsigned_t<Element<Mask<T>>>;
+            if constexpr (extent == Extent::last)
+                return row.from(x).unselected() | firstLanes<T>(perRegister<T> - count);
+            else if constexpr (!masked) return partial ? ~firstLanes<T>(count) : Mask<T>{};
+            else if constexpr (partial) return loadAs<Lane>(elements(loadFirst(row.mask + x, count)).data()) == 0;
+            else return loadAs<Lane>(row.mask + x) == 0;
+        }
+        int countSelected() const { return std::popcount(~bitsOf(Register<int8_t>(unselected()))) / int(sizeof(T)); }
+        Register<T> keepSelected(Register<T> values) const { return Register<T>(Mask<T>(values) & ~unselected()); }
+    };
+
+    Group<Extent::whole> from(ptrdiff_t x) const { return {*this, x, perRegister<T>}; }
+    Group<Extent::first> from(ptrdiff_t x, ptrdiff_t count) const { return {*this, x, count}; }
+    Group<Extent::last> upTo(ptrdiff_t end, ptrdiff_t count) const { return {*this, end - perRegister<T>, count}; }
+
     bool selects(ptrdiff_t x) const { return !masked || mask[x]; }
     auto one(ptrdiff_t x) const
     {
@@ -86,70 +133,6 @@ struct PixelRow
         return selected;
     }
 };
-
-// The pixels of a row from x on that fill a register: all of them, or only the first or the last `count`. The others
-// are not selected; behind the first ones they are 0, and their memory need not exist.
-enum class Group { whole, first, last };
-
-template<Group part, class T, int images, int channels, bool masked>
-struct PixelGroup
-{
-    static constexpr bool partial = part == Group::first;
-
-    const PixelRow<T, images, channels, masked>& row;
-    ptrdiff_t x, count;
-
-    Register<T> operator()(int image) const
-    {
-        const T* p = row.first[image] + x * channels;
-        // The same pixels of the next row are fetched ahead: beyond the caches that doubles the speed.
-        if constexpr (!partial && sizeof(T) * channels > 1)
-            for (int i = 0; i < channels; i += 2) prefetch(p, row.toNext[image] + 64 * i);
-        if constexpr (channels == 1) {
-            return partial ? loadFirst(p, count) : load(p);
-        } else if constexpr (partial) {
-            constexpr ptrdiff_t lanes = perRegister<T>;
-            T whole[3 * lanes];
-            for (ptrdiff_t i = 0; i < 3 * lanes; i += lanes)
-                store(whole + i, loadFirst(p + i, std::clamp<ptrdiff_t>(3 * count - i, 0, lanes)));
-            return row.channel.gather(whole);
-        } else {
-            return row.channel.gather(p);
-        }
-    }
-
-    Mask<T> unselected() const
-    {
-        using Lane = std::make_unsigned_t<Element<Mask<T>>>;
-        if constexpr (part == Group::last)
-            return PixelGroup<Group::whole, T, images, channels, masked>{row, x, count}.unselected()
-                   | firstLanes<T>(perRegister<T> - count);
-        else if constexpr (!masked) return partial ? ~firstLanes<T>(count) : Mask<T>{};
-        else if constexpr (partial) return loadAs<Lane>(elements(loadFirst(row.mask + x, count)).data()) == 0;
-        else return loadAs<Lane>(row.mask + x) == 0;
-    }
-    int countSelected() const { return std::popcount(~bitsOf(Register<int8_t>(unselected()))) / int(sizeof(T)); }
-    Register<T> keepSelected(Register<T> values) const { return Register<T>(Mask<T>(values) & ~unselected()); }
-};
-
-template<class T, int images, int channels, bool masked>
-PixelGroup<Group::whole, T, images, channels, masked> pixelsFrom(const PixelRow<T, images, channels, masked>& row,
-                                                                 ptrdiff_t x)
-{
-    return {row, x, perRegister<T>};
-}
-template<class T, int images, int channels, bool masked>
-PixelGroup<Group::first, T, images, channels, masked> pixelsFrom(const PixelRow<T, images, channels, masked>& row,
-                                                                 ptrdiff_t x, ptrdiff_t count)
-{
-    return {row, x, count};
-}
-template<class T, int images, int channels, bool masked>
-PixelGroup<Group::last, T, images, channels, masked> pixelsUpTo(const PixelRow<T, images, channels, masked>& row,
-                                                                ptrdiff_t end, ptrdiff_t count)
-{
-    return {row, end - perRegister<T>, count};
-}
 
 // The region to be measured.
 template<class T, int count, int channels, bool masked>

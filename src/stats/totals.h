@@ -295,10 +295,10 @@ int64_t addExactly(const Area<T, images, channels, masked>& area, Terms&... term
         const auto row = area.row(y);
         ptrdiff_t x = 0;
 #pragma GCC unroll 2
-        for (; x + perRegister<T> <= area.width; x += perRegister<T>) add(pixelsFrom(row, x));
+        for (; x + perRegister<T> <= area.width; x += perRegister<T>) add(row.from(x));
         const ptrdiff_t left = area.width - x;
-        if (left > 0 && x > 0) add(pixelsUpTo(row, area.width, left));
-        else if (left > 0) add(pixelsFrom(row, 0, left));
+        if (left > 0 && x > 0) add(row.upTo(area.width, left));
+        else if (left > 0) add(row.from(0, left));
     }
     return selected;
 }
@@ -316,16 +316,16 @@ int64_t addInOrder(const Area<float, images, channels, masked>& area, Terms&... 
         ptrdiff_t x = 0;
 #pragma GCC unroll 2
         for (; x + 16 <= area.width; x += 16) {
-            const auto a = pixelsFrom(row, x), b = pixelsFrom(row, x + 8);
+            const auto a = row.from(x), b = row.from(x + 8);
             (terms.sum.addPair(a.keepSelected(terms.value(a)), b.keepSelected(terms.value(b))), ...);
         }
         if (x + 8 <= area.width) {
-            add(pixelsFrom(row, x));
+            add(row.from(x));
             x += 8;
         }
         const ptrdiff_t left = area.width - x, last = lastGroup == LastGroup::ofAll ? left : left / 4 * 4;
         if (lastGroup != LastGroup::none && last) {
-            add(pixelsFrom(row, x, last));
+            add(row.from(x, last));
             x += last;
         }
         for (; x < area.width; ++x)
