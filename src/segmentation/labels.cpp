@@ -14,13 +14,19 @@
 namespace qor::segmentation {
 namespace {
 
-// Writes where the runs of a row begin and end, by turns, and then a run beyond all others. Returns how many there are.
+// The columns of a run, without `end`.
+struct Span
+{
+    int32_t begin, end;
+};
+
+// Lists the runs of a row, and behind them one beyond all others. Returns how many there are.
 template<class T>
-ptrdiff_t findRuns(const T* row, ptrdiff_t width, int32_t* edges)
+ptrdiff_t findRuns(const T* row, ptrdiff_t width, Span* runs)
 {
     constexpr int lanes = perRegister<T>;
     constexpr uint32_t every = ~0u >> (32 - lanes);
-    int32_t* next = edges;
+    int32_t *const edges = (int32_t*)runs, *next = edges; // each change along the row begins a run or ends one
     uint32_t before = 0;
     auto find = [&](Register<T> pixels, ptrdiff_t x) {
         const uint32_t parts = bitsOf(pixels == 0) ^ every;
@@ -38,27 +44,26 @@ template<class Source, class T>
 int32_t numberParts(const Image<const Source>& source, const Image<T>& image, int32_t minLabel, int32_t maxLabel,
                     bool diagonal, uint8_t* buffer)
 {
-    const ptrdiff_t mostInRow = (image.width + 1) / 2, rowEdges = 2 * mostInRow + 2, reach = diagonal;
+    const ptrdiff_t mostInRow = (image.width + 1) / 2, rowLength = mostInRow + 1, reach = diagonal;
     Workspace memory(buffer); // of fillBufferSize
     int32_t* const pointers = memory.take<int32_t>(mostInRow * image.height);
-    int32_t* const rows = memory.take<int32_t>(2 * rowEdges); // the edges of two; a single row uses the first half
+    Span* const rows = memory.take<Span>(2 * rowLength); // the runs of two; a single row uses the first half
 
     auto origin = [&](int32_t run) {
         while (pointers[run] != run) run = pointers[run] = pointers[pointers[run]];
         return run;
     };
-    ptrdiff_t first = 0, firstAbove = 0; // the runs of the row and of the one above it
+    ptrdiff_t first = 0, firstAbove = 0; // the numbers of the first runs in the row and in the one above it
     for (ptrdiff_t y = 0; y < image.height; ++y) {
-        int32_t* const edges = rows + y % 2 * rowEdges;
-        const int32_t* const above = rows + (y + 1) % 2 * rowEdges;
-        const ptrdiff_t count = findRuns(source.row(y), image.width, edges);
+        Span *const runs = rows + y % 2 * rowLength, *const above = rows + (y + 1) % 2 * rowLength;
+        const ptrdiff_t count = findRuns(source.row(y), image.width, runs);
         std::iota(pointers + first, pointers + first + count, first);
-        const int32_t* touching = above;
+        const Span* touching = above;
         for (ptrdiff_t i = 0; i < count && y > 0; ++i) {
             int32_t part = int32_t(first + i);
-            while (touching[1] <= edges[2 * i] - reach) touching += 2;
-            for (const int32_t* run = touching; run[0] < edges[2 * i + 1] + reach; run += 2) {
-                const int32_t other = origin(int32_t(firstAbove + (run - above) / 2));
+            while (touching->end <= runs[i].begin - reach) ++touching;
+            for (const Span* run = touching; run->begin < runs[i].end + reach; ++run) {
+                const int32_t other = origin(int32_t(firstAbove + (run - above)));
                 pointers[std::max(part, other)] = std::min(part, other);
                 part = std::min(part, other);
             }
@@ -80,7 +85,7 @@ int32_t numberParts(const Image<const Source>& source, const Image<T>& image, in
             } else {
                 pointers[run] = pointers[pointers[run]];
             }
-            std::fill(row + rows[2 * i], row + rows[2 * i + 1], T(pointers[run]));
+            std::fill(row + rows[i].begin, row + rows[i].end, T(pointers[run]));
         }
     }
     return parts;
@@ -95,7 +100,7 @@ QorResult labelParts(const Source* source, int32_t sourceStep, T* image, int32_t
     if (!buffer || !number) return qorResultNullPointer;
     if (const QorResult fault = checkImages(from, labels)) return fault;
     if (minLabel < 1 || maxLabel >= std::numeric_limits<T>::max() || minLabel > maxLabel) return qorResultBadArgument;
-    if (norm != qoriNormInf && norm != qoriNormL1) return qorResultBadArgument;
+    if (!countsNeighbours(norm)) return qorResultBadArgument;
 
     *number = numberParts(from, labels, minLabel, maxLabel, norm == qoriNormInf, buffer);
     return qorResultOk;
