@@ -145,12 +145,7 @@ private:
         const Pass pass = *this; // a copy that no store can change: its weights stay in registers
         const V whole = weights(group * mask.axial);
         V before = filled(*pixel(from - 1, y)); // the last pixel before the group
-        for (ptrdiff_t x = from;; x += lanes) {
-            if (x > to - lanes) {
-                if (inFours || x == to) return x;
-                x = to - lanes;
-                before = filled(*pixel(x - 1, y));
-            }
+        auto lowerRegister = [&](ptrdiff_t x) {
             T* const here = pass.place(x, y);
             V v = load(here);
             v = inFours ? pass.fromRowsBefore(pass.chained(v), here) : pass.chained(pass.fromRowsBefore(v, here));
@@ -159,7 +154,13 @@ private:
             const V entries = way > 0 ? halves<0, 3>(before, between) : halves<0, 3>(between, before);
             store(here, smaller(v, plus(entries, pass.ramp)));
             before = smaller(way > 0 ? high : low, plus(between, whole));
-        }
+        };
+        ptrdiff_t x = from;
+        for (; x <= to - lanes; x += lanes) lowerRegister(x);
+        if (inFours || x == to) return x;
+        before = filled(*pixel(to - lanes - 1, y));
+        lowerRegister(to - lanes); // overlaps the one before it
+        return to;
     }
 
     // Floats on the way up: every pixel takes from the one just done, which is slow one by one. So up to eight rows go
@@ -171,16 +172,16 @@ private:
         V v[8] = {};
         T last[8] = {};
         for (ptrdiff_t step = -1; step <= count + 2 * (rows - 1); ++step) {
-            // Row i has come to register step - 2 * i.
-            const bool areAllInside = rows == 8 && step >= 14 && step < count;
+            auto reached = [=](int i) { return step - 2 * i; }; // the register that row i has come to
+            const bool areAllInside = rows == 8 && reached(7) >= 0 && reached(0) < count;
             auto forEachInside = [&](auto work) {
                 if (areAllInside)
                     for (int i = 0; i < 8; ++i) work(i);
                 else
                     for (int i = 0; i < rows; ++i)
-                        if (0 <= step - 2 * i && step - 2 * i < count) work(i);
+                        if (0 <= reached(i) && reached(i) < count) work(i);
             };
-            auto here = [&](int i) { return pass.place(from + (step - 2 * i) * lanes, y + i); };
+            auto here = [&](int i) { return pass.place(from + reached(i) * lanes, y + i); };
             forEachInside([&](int i) { v[i] = pass.fromRowsBefore(load(here(i)), here(i)); });
             transpose(v);
             V before = load(last);
@@ -190,8 +191,8 @@ private:
             forEachInside([&](int i) { store(here(i), v[i]); });
             if (areAllInside) continue;
             for (int i = 0; i < rows; ++i) {
-                if (step - 2 * i == count) lowerPixels(y + i, from + count * lanes, width);
-                if (step - 2 * i != -1) continue;
+                if (reached(i) == count) lowerPixels(y + i, from + count * lanes, width);
+                if (reached(i) != -1) continue;
                 lowerPixels(y + i, 0, from);
                 last[i] = *pixel(from - 1, y + i);
             }

@@ -150,6 +150,7 @@ struct RunFinder
     static constexpr bool asksNeighbour = Joins::asksNeighbour;
     // A register holds the elements of so many whole pixels, and reaches into so many.
     static constexpr int lanes = perRegister<T>, whole = lanes / channels, reached = (lanes - 1) / channels + 1;
+    // The lowest bit of each whole pixel.
     static constexpr uint32_t every = channels == 1 ? ~0u >> (32 - lanes) : 0x09249249 & ((1u << 3 * whole) - 1);
 
     Image<T> image;
@@ -236,6 +237,13 @@ inline QorResult fillBufferSize(QoriRegionSize roi, int32_t* size)
 struct Region
 {
     ptrdiff_t area = 0, left = PTRDIFF_MAX, top = PTRDIFF_MAX, right = 0, bottom = 0;
+
+    void add(ptrdiff_t y, ptrdiff_t from, ptrdiff_t to)
+    {
+        area += to - from;
+        left = std::min(left, from), right = std::max(right, to);
+        top = std::min(top, y), bottom = std::max(bottom, y + 1);
+    }
 };
 
 // Grows a region from a run into the rows above and below. take(run) is called when a run is found, done(run) when all
@@ -246,20 +254,17 @@ Region growRegion(const Finder& finder, Run seed, bool diagonal, Run* waiting, c
     const ptrdiff_t width = finder.image.width, height = finder.image.height, reach = diagonal;
     Region region;
     Run* end = waiting;
-    ptrdiff_t lastY = -1, lastLeft = 0, lastRight = 0; // the run before, mostly the one that led here
+    ptrdiff_t lastY = -1, lastLeft = 0, lastRight = 0; // the run before, which needs no second look
     take(seed);
     for (Run run = seed;; run = *--end) {
         const ptrdiff_t y = run.first / uint32_t(width), left = run.first % uint32_t(width), right = left + run.length;
-        region.area += run.length;
-        region.left = std::min(region.left, left);
-        region.right = std::max(region.right, right);
-        region.top = std::min(region.top, y);
-        region.bottom = std::max(region.bottom, y + 1);
+        region.add(y, left, right);
 
         auto add = [&](Run found) {
             take(found);
             *end++ = found;
         };
+        // Adds the runs of a row that join from this one by a pixel in [from, to).
         auto search = [&](ptrdiff_t from, ptrdiff_t to, ptrdiff_t row, ptrdiff_t dx) {
             while ((from = finder.next(from, to, row, dx, y - row)) < to) {
                 const Run found = finder.through(from, row);

@@ -135,7 +135,8 @@ ptrdiff_t search(const Spec& spec, Image<const uint8_t> src, Span columns, Span 
 
     CornerRow above = takeRow(workspace, width), middle = takeRow(workspace, width), below = takeRow(workspace, width);
     auto enterRing = [&](ptrdiff_t y) {
-        above = std::exchange(middle, std::exchange(below, above));
+        std::swap(above, middle);
+        std::swap(middle, below); // the oldest row makes room
         scorer.scoreRow(y, {columns.from - 1, columns.to + 1}, below.from(-1));
     };
     if (spec.has(qoriFastNSuppress)) {
