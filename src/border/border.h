@@ -244,7 +244,7 @@ struct WindowRows
         }
 
         ptrdiff_t left = ends.low < before ? before : 0, right = ends.high < after ? n - after : n;
-        if (n < 2 * reach && (left > 0 || right < n)) left = right = n; // all windows leave the row, or nearly so
+        if (n < 2 * reach && (left > 0 || right < n)) left = right = n; // few windows stay inside: all is copied
         T* free = 3 * reach * channels <= ptrdiff_t(copy.size()) ? copy.data() : patch;
         auto copied = [&](ptrdiff_t from, ptrdiff_t to) {
             const Part part{from * channels, to * channels, free - from * channels};

@@ -37,7 +37,7 @@ public:
         Workspace block(const_cast<QoriHaarStageState*>(state));
         const int32_t length = *block.take<int32_t>(1);
         classifiers = {block.take<Classifier<Value>>(length), size_t(length)};
-        rectangles = block.take<Rectangle<Value>>(0);
+        rectangles = block.rest<Rectangle<Value>>();
     }
     // Makes room for classifiers that are yet to be written.
     static Stage start(QoriHaarStageState* state, int32_t length)

@@ -102,7 +102,8 @@ void march(const Rule& rule, const Image<float>& map, float* behindFirst, bool* 
     sweepRow(rule, map.first, behindFirst, map.width);
 
     // A row is due if it changed the last time, or if one beside it has changed since.
-    std::fill_n(due++, map.height + 2, true);
+    std::fill_n(due, map.height + 2, true);
+    ++due; // row -1 has a flag, too
     bool changed = true;
     for (int pass = 0; pass < 3 || changed; ++pass) {
         changed = false;

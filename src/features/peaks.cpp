@@ -88,7 +88,7 @@ QorResult findPeaks(const T* src, int32_t srcStep, QoriRegionSize roi, T thresho
     if (isEmpty(roi) || maxCount < 1 || band < 1) return qorResultBadSize;
     if (float(band) > 0.5f * float(std::min(roi.width, roi.height))) return qorResultBadSize;
     if (const QorResult fault = checkSteps(image)) return fault;
-    if (norm != qoriNormInf && norm != qoriNormL1) return qorResultBadArgument;
+    if (!countsNeighbours(norm)) return qorResultBadArgument;
 
     // Quietly, for the sake of infinity minus infinity.
     runQuietly([&] {

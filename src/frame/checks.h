@@ -15,6 +15,9 @@ constexpr bool isEmpty(const Size& size)
 // The side of the window that a mask code names, or 0.
 constexpr int sizeOfMask(QoriMaskCode mask) { return mask == qoriMask3x3 ? 3 : mask == qoriMask5x5 ? 5 : 0; }
 
+// Whether a norm just tells 4 neighbours from 8.
+constexpr bool countsNeighbours(QoriNormCode norm) { return norm == qoriNormL1 || norm == qoriNormInf; }
+
 // First the steps of all images against their rows, then against their elements.
 template<class... T>
 QorResult checkSteps(const Image<T>&... images)

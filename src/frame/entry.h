@@ -2,7 +2,7 @@
 
 // ENTRY(name, implementation) exports the public function `name`. The exported function jumps through the slot
 // `name_arraddr` with every argument untouched. The slot has the type of the public declaration, so an implementation
-// with another signature does not compile.
+// with another signature does not compile; of an overloaded function or a template, the one that fits is taken.
 #define ENTRY(name, ...)                                                                                               \
     extern "C" [[gnu::used]] constinit decltype(&name) const name##_arraddr = __VA_ARGS__;                             \
     asm(ENTRY_CODE(#name));

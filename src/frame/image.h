@@ -26,7 +26,7 @@ struct Image
         using Byte = std::conditional_t<std::is_const_v<T>, const char, char>;
         return reinterpret_cast<T*>(reinterpret_cast<Byte*>(first) + y * step);
     }
-    ptrdiff_t values() const { return width * channels; }
+    ptrdiff_t values() const { return width * channels; } // in a row
 
     // So many columns and rows from pixel (x, y) on.
     Image part(ptrdiff_t x, ptrdiff_t y, ptrdiff_t columns, ptrdiff_t rows) const
@@ -84,6 +84,12 @@ public:
         next = piece + count * ptrdiff_t(sizeof(T));
         return reinterpret_cast<T*>(piece);
     }
+    // All that is left, for whoever knows how much that is.
+    template<class T>
+    T* rest(size_t alignment = alignof(T))
+    {
+        return take<T>(0, alignment);
+    }
 
 private:
     char* next;
@@ -91,7 +97,9 @@ private:
 
 // N taps or row pointers as a value, which the compiler keeps in registers; for N = 0 the array itself.
 template<int N, class T>
-auto held(const T* array)
+using Held = std::conditional_t<N == 0, const T*, std::array<T, N>>;
+template<int N, class T>
+Held<N, T> held(const T* array)
 {
     if constexpr (N == 0) {
         return array;

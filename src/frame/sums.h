@@ -1,5 +1,9 @@
 // Weighted sums in an exact order. Taps k[i] meet samples x(i), which lie along a row or across rows. A float sum
 // depends on the order of its additions: each order stands here once, for one output and for sixteen.
+//
+//     computeRow(out, 0, width, [=, column = downColumns<3>(rows)](auto at) {
+//         return fused<1, 0, 2>(k, Samples{at, column}); // row 1 * k[1] + row 0 * k[0] + row 2 * k[2]
+//     });
 #pragma once
 
 #include "frame/image.h"
@@ -18,9 +22,24 @@ struct Samples
     Where where; // where(i): the row whose elements are the samples i
 
     auto operator()(ptrdiff_t i) const { return at(where(i)); }
+    auto address(ptrdiff_t i) const { return where(i) + at.x; } // of that sample, or of the first of the sixteen
 };
 template<class At, class Where>
 Samples(At, Where) -> Samples<At, Where>;
+
+// The taps of a kernel: N of them, which stay in registers, or any number for N = 0.
+template<int N, class T>
+struct Kernel
+{
+    Held<N, T> taps;
+    ptrdiff_t anyLength;
+
+    Kernel(const T* taps, ptrdiff_t length) : taps(held<N>(taps)), anyLength(length) {}
+
+    ptrdiff_t length() const { return N ? N : anyLength; }
+    ptrdiff_t radius() const { return length() / 2; }
+    T operator[](ptrdiff_t i) const { return taps[i]; }
+};
 
 // Samples that lie across rows.
 template<class Rows>
@@ -33,7 +52,7 @@ struct DownColumns
 template<int N, class T>
 auto downColumns(const T* const* rows)
 {
-    return DownColumns<decltype(held<N>(rows))>{held<N>(rows)};
+    return DownColumns<Held<N, const T*>>{held<N>(rows)};
 }
 
 // Samples that lie along a row, a pixel apart.
@@ -114,15 +133,14 @@ auto inLanes(ptrdiff_t n, const Taps& k, X x)
     return fuseRest ? addFused(sum, whole, n, k, x) : addRounded(sum, whole, n, k, x);
 }
 
-// 16-bit taps for `exactSum`: N of them in registers, or any number for N = 0.
+// 16-bit taps for `exactSum`.
 template<int N>
-struct ExactTaps
+struct ExactTaps : Kernel<N, int16_t>
 {
-    decltype(held<N>((const int16_t*)nullptr)) taps;
     bool narrow; // no sum of theirs leaves 32 bits
 
-    int pair(ptrdiff_t i) const { return std::bit_cast<int>(std::array{taps[i], taps[i + 1]}); }
-    int single(ptrdiff_t i) const { return uint16_t(taps[i]); } // paired with 0
+    int pair(ptrdiff_t i) const { return std::bit_cast<int>(std::array{(*this)[i], (*this)[i + 1]}); }
+    int single(ptrdiff_t i) const { return uint16_t((*this)[i]); } // paired with 0
 };
 
 template<class Sample, int N>
@@ -135,7 +153,7 @@ ExactTaps<N> exactTaps(const int16_t* taps, ptrdiff_t n)
         most += taps[i] * (taps[i] > 0 ? Limits::max() : Limits::min());
     }
     using Int = std::numeric_limits<int32_t>;
-    return {held<N>(taps), Int::min() <= least && most <= Int::max()};
+    return {{taps, n}, Int::min() <= least && most <= Int::max()};
 }
 
 // Sixteen sums of 32 bits, which wrap, in the woven order.
@@ -158,7 +176,7 @@ struct IntegerSums
 template<class Where>
 Register<int16_t> wordsOf(const Samples<SixteenFrom, Where>& x, ptrdiff_t i)
 {
-    Register<int16_t> words = loadAs<int16_t>(x.where(i) + x.at.x);
+    Register<int16_t> words = loadAs<int16_t>(x.address(i));
     asm("" : "+x"(words)); // read and widened once, not again for each half
     return words;
 }
@@ -174,7 +192,7 @@ template<int N, class Where>
         int64_t sum = 0;
         for (ptrdiff_t i = from; i < to; ++i) {
             oneByOne();
-            sum += int64_t(k.taps[i]) * x.where(i)[x.at.x + j];
+            sum += int64_t(k[i]) * x.address(i)[j];
         }
         rounded[j] = float(sum);
     }
@@ -198,7 +216,7 @@ template<int N, class Where>
 float exactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<One, Where> x)
 {
     int64_t sum = 0;
-    for (ptrdiff_t i = from; i < to; ++i) sum += int64_t(k.taps[i]) * x.where(i)[x.at.x];
+    for (ptrdiff_t i = from; i < to; ++i) sum += int64_t(k[i]) * *x.address(i);
     return float(sum);
 }
 

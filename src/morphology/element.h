@@ -51,7 +51,7 @@ struct StructuringElement
     // There is at most one for every second cell of a row.
     void listRuns(Workspace& memory)
     {
-        Run* const first = memory.take<Run>(0);
+        Run* const first = memory.rest<Run>();
         Run* end = first;
         forEachMember([&](QoriPos member) {
             const uint32_t column = anchor.x + member.x, row = anchor.y + member.y;

@@ -21,7 +21,7 @@ Plane moved(const Plane& plane, const Form& form, ptrdiff_t right, ptrdiff_t dow
 Plane takeImage(Call& call, int stepMultiple = 32)
 {
     const auto step = ptrdiff_t(roundedUp(call.form.rowBytes(call.roi.width), stepMultiple));
-    const Plane image{Workspace(call.buffer).take<uint8_t>(0, 64), step};
+    const Plane image{Workspace(call.buffer).rest<uint8_t>(64), step};
     call.buffer = moved(image, call.form, 0, call.roi.height).first;
     return image;
 }

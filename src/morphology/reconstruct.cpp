@@ -157,7 +157,7 @@ QorResult reconstructImage(const T* mask, int32_t maskStep, T* marker, int32_t m
     const auto image = imageOf(marker, markerStep, roi);
     if (!buffer) return qorResultNullPointer;
     if (const QorResult fault = checkImages(limits, image)) return fault;
-    if (norm != qoriNormInf && norm != qoriNormL1) return qorResultBadArgument;
+    if (!countsNeighbours(norm)) return qorResultBadArgument;
 
     reconstruct<Way>(limits, image, norm == qoriNormInf, buffer);
     return qorResultOk;

@@ -15,7 +15,7 @@ public:
     static constexpr int alignment = 32;
 
     // `bytes` count from the first aligned address on.
-    Room(void* from, int64_t bytes) : first(Workspace(from).take<char>(0, alignment)), capacity(bytes) {}
+    Room(void* from, int64_t bytes) : first(Workspace(from).rest<char>(alignment)), capacity(bytes) {}
 
     template<class T, int multiple = alignof(T)>
     T* take(Bytes count)

@@ -7,25 +7,17 @@
 
 namespace qor::pyramid {
 
-// The taps of a layer: so many in registers, or any number for 0.
-template<int fixed>
-struct Kernel
-{
-    decltype(held<fixed>((const float*)nullptr)) taps;
-    ptrdiff_t anySize;
-
-    explicit Kernel(const Layer& layer) : taps(held<fixed>((const float*)layer.taps)), anySize(layer.kernelSize) {}
-
-    ptrdiff_t size() const { return fixed ? fixed : anySize; }
-    ptrdiff_t radius() const { return size() / 2; }
-    float operator[](ptrdiff_t i) const { return taps[i]; }
-    auto down(const float* const* window) const { return downColumns<fixed>(window); }
-};
-
 template<class Work>
 void withKernel(const Layer& layer, const Work& work)
 {
-    withLength<3, 5, 7>(layer.kernelSize, [&](auto fixed) { work(Kernel<fixed>(layer)); });
+    withLength<3, 5, 7>(layer.kernelSize, [&](auto n) { work(Kernel<n, float>(layer.taps, layer.kernelSize)); });
+}
+
+// The rows of a window as samples.
+template<int N>
+auto rowsUnder(const Kernel<N, float>&, const float* const* window)
+{
+    return downColumns<N>(window);
 }
 
 // A window folded at its centre, as taps and as samples: term d is the sum of the two samples at that distance, term 0
@@ -33,19 +25,19 @@ void withKernel(const Layer& layer, const Work& work)
 template<int fixed, class X>
 struct Folded
 {
-    const Kernel<fixed>& k;
+    const Kernel<fixed, float>& k;
     X x;
 
     float operator[](ptrdiff_t d) const { return k[k.radius() + d]; }
     auto operator()(ptrdiff_t d) const { return d == 0 ? x(k.radius()) : x(k.radius() - d) + x(k.radius() + d); }
 };
 template<int fixed, class X>
-Folded(const Kernel<fixed>&, X) -> Folded<fixed, X>;
+Folded(const Kernel<fixed, float>&, X) -> Folded<fixed, X>;
 
 // ---- Float images
 
 template<int channels, int fixed, class X>
-auto floatsAlongRow(const Kernel<fixed>& k, X x)
+auto floatsAlongRow(const Kernel<fixed, float>& k, X x)
 {
     if constexpr (fixed == 3) {
         return fused<1, 0, 2>(k, x);
@@ -59,24 +51,24 @@ auto floatsAlongRow(const Kernel<fixed>& k, X x)
     } else { // groups of six, each from its last term to its first
         decltype(x(0)) sum = 0;
         ptrdiff_t i = 0;
-        for (; i + 6 < k.size(); i += 6)
+        for (; i + 6 < k.length(); i += 6)
             sum = sum + fused<5, 4, 3, 2, 1, 0>(&k.taps[i], [&](ptrdiff_t j) { return x(i + j); });
-        return addRounded(sum, i, k.size(), k, x);
+        return addRounded(sum, i, k.length(), k, x);
     }
 }
 
 template<int fixed, class X>
-auto floatsDownColumn(const Kernel<fixed>& k, X x)
+auto floatsDownColumn(const Kernel<fixed, float>& k, X x)
 {
     if constexpr (fixed == 3) return fused<1, 0, 2>(k, x);
     else if constexpr (fixed == 5) return fused<1, 0, 2>(Folded{k, x}, Folded{k, x});
-    else return addRounded(k[0] * x(0), 1, k.size(), k, x);
+    else return addRounded(k[0] * x(0), 1, k.length(), k, x);
 }
 
 // ---- Integer images. Their filtered rows are whole numbers of up to 23 bits, so two of them add up exactly as floats.
 
 template<int fixed, class X>
-auto integersDownColumn(const Kernel<fixed>& k, X x)
+auto integersDownColumn(const Kernel<fixed, float>& k, X x)
 {
     const Folded terms{k, x};
     if constexpr (fixed == 5) return fused<2, 1, 0>(terms, terms);
@@ -84,16 +76,16 @@ auto integersDownColumn(const Kernel<fixed>& k, X x)
 }
 
 template<int fixed, class X>
-int64_t exactlyDownColumn(const Kernel<fixed>& k, X x)
+int64_t exactlyDownColumn(const Kernel<fixed, float>& k, X x)
 {
     int64_t sum = 0;
-    for (ptrdiff_t i = 0; i < k.size(); ++i) sum += int64_t(k[i]) * int64_t(x(i));
+    for (ptrdiff_t i = 0; i < k.length(); ++i) sum += int64_t(k[i]) * int64_t(x(i));
     return sum;
 }
 
 // For the values of a row behind its last whole group of eight.
 template<int fixed, class X>
-int64_t restDownColumn(const Kernel<fixed>& k, X x)
+int64_t restDownColumn(const Kernel<fixed, float>& k, X x)
 {
     const Folded terms{k, x};
     if constexpr (fixed == 3) return int64_t(fused<0, 1>(terms, terms));

@@ -121,7 +121,7 @@ struct FloatSmoothing : Smoothing<T, channels, pace>
     void combine(const float* const* window, float* out, const Output& output) const
     {
         withKernel(this->layer, [&](auto k) {
-            auto sum = [k, rows = k.down(window)](auto at) { return floatsDownColumn(k, Samples{at, rows}); };
+            auto sum = [k, rows = rowsUnder(k, window)](auto at) { return floatsDownColumn(k, Samples{at, rows}); };
             if constexpr (pace == 1) computeRow(out, 0, this->values(), sum);
             else output.compute(out, 0, this->values(), sum);
         });
@@ -180,7 +180,7 @@ struct IntegerSmoothing : Smoothing<T, channels, pace>
             WordPairs<T>::offset * std::accumulate(layer.words, layer.words + layer.kernelSize, 0u);
         withLength<4, 6, 8>(layer.kernelSize + 1, [&](auto fixed) {
             const ptrdiff_t count = layer.kernelSize + 1;
-            auto sums = [=, taps = held<fixed>((const int16_t*)layer.words), fetch = this->fetcher(y)](SixteenFrom at) {
+            auto sums = [=, taps = held<fixed>(layer.words), fetch = this->fetcher(y)](SixteenFrom at) {
                 fetch(at.x);
                 Pair<uint32_t> sum{};
                 for (ptrdiff_t i = 0; i < (fixed ? fixed : count); i += 2) {
@@ -206,7 +206,7 @@ struct IntegerSmoothing : Smoothing<T, channels, pace>
 
         const ptrdiff_t bulk = valuesInBulk();
         withKernel(this->layer, [&](auto k) {
-            const auto rows = k.down(window);
+            const auto rows = rowsUnder(k, window);
             auto sums = [=](auto at) { return integersDownColumn(k, Samples{at, rows}) * (1.0f / eighth); };
             finishRow(out, bulk, sums, [](Floats eighths) { return roundedInCallersMode(eighths); });
             for (ptrdiff_t x = bulk; x < this->values(); ++x) {
@@ -241,8 +241,8 @@ private:
     // Gray bytes with five taps at rate 2 are rounded only once, with three quarters of a unit.
     void combineFiveExactly(const float* const* window, uint8_t* out) const
     {
-        const Kernel<5> k(this->layer);
-        const auto rows = k.down(window);
+        const Kernel<5, float> k(this->layer.taps, this->layer.kernelSize);
+        const auto rows = rowsUnder(k, window);
         constexpr int shift = 18, rounding = 3 << (shift - 2);
         const float gain = magnitude(k[2]) + 2 * (magnitude(k[1]) + magnitude(k[0]));
         if (gain > 46000) { // its square bounds the sums, which then may leave 32 bits
@@ -286,9 +286,9 @@ struct SmallSmoothing : Smoothing<T, channels, pace>
     void combine(const float* const* window, Result* out, const Output&) const
     {
         constexpr int half = channels == 1 ? 1 << (columnShift<T> - 1) : 0;
-        const Kernel<0> k(this->layer);
+        const Kernel<0, float> k(this->layer.taps, this->layer.kernelSize);
         for (ptrdiff_t x = 0; x < this->values(); ++x) {
-            const int64_t sum = exactlyDownColumn(k, Samples{One{x}, k.down(window)});
+            const int64_t sum = exactlyDownColumn(k, Samples{One{x}, rowsUnder(k, window)});
             out[x] = resultOf<T, Result>((sum + half) >> columnShift<T>);
         }
     }

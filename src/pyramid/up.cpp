@@ -59,9 +59,10 @@ public:
             for (ptrdiff_t i = 0; i < reach.count; ++i)
                 window[i] = widened.row(mirrored(reach.first + i, src.height), widen);
             withLength<2, 3>(reach.count, [&](auto fixed) {
+                // A function, since its type carries a fixed count into formulas that lie behind a call.
                 auto count = [fixed, any = reach.count] { return fixed ? fixed : any; };
-                Sums::combine(downColumns<fixed>(window), held<fixed>((const ColumnWeight*)columnWeights), count,
-                              reach.inverse(Sums::unit), dst.row(y), dst.values(), output);
+                Sums::combine(downColumns<fixed>(window), held<fixed>(columnWeights), count, reach.inverse(Sums::unit),
+                              dst.row(y), dst.values(), output);
             });
         }
     }

@@ -79,7 +79,7 @@ struct Fill
         Workspace memory(buffer);
         const ptrdiff_t elements = image.values() * image.height;
         const ElementSet taken(memory.take<uint8_t>(ElementSet::bytes(elements)), elements);
-        grow(joins, seedJoins, taken, memory.take<Run>(0));
+        grow(joins, seedJoins, taken, memory.rest<Run>());
     }
 
     void growBetween(const std::array<T, channels>& low, const std::array<T, channels>& high) const
@@ -89,7 +89,7 @@ struct Fill
             bool newValJoins = image.height > 1; // the only run of a single row is found before it is painted
             for (size_t c = 0; c < channels; ++c) newValJoins &= limits.one(newVal[c], newVal[c], c);
             if (newValJoins) growWithSet(limits, limits);
-            else grow(limits, limits, NoSet(), Workspace(buffer).take<Run>(0));
+            else grow(limits, limits, NoSet(), Workspace(buffer).rest<Run>());
         });
     }
 };

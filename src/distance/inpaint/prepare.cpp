@@ -117,7 +117,7 @@ void layOut(State& state)
     state.isNear = space.take<bool>(state.tileRows() * state.tileColumns());
     state.mask = space.take<uint8_t>(state.places(), 32);
     if (state.guide == byDistances) state.distances = space.take<float>(state.places(), 32);
-    state.donors = space.take<int32_t>(0, 32); // all the rest
+    state.donors = space.rest<int32_t>(32);
 }
 
 // ---- Contents

@@ -12,7 +12,8 @@ constexpr double halfTurn = 3.14159; // not pi: the number of angles depends on 
 
 inline bool arePositive(QoriPolarPos delta) { return delta.rho > 0 && delta.theta > 0; }
 
-// Tiny steps give any quotient up to infinity. Of a huge one it only matters that it is huge, and its low 32 bits.
+// Tiny steps give any quotient up to infinity. A huge one may become another huge one with the same low 32 bits, which
+// a size query reports.
 inline int64_t wholeSteps(double quotient)
 {
     constexpr int64_t huge = int64_t(1) << 40;

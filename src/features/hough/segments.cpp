@@ -32,7 +32,7 @@ struct [[gnu::packed]] Spec
 
 constexpr int32_t longestSide = UINT16_MAX;
 
-// A bit for each edge pixel that no walk has met yet.
+// A bit for each edge pixel that no walk has met yet. Copies share the bits.
 class InPlay
 {
 public:
@@ -78,7 +78,7 @@ std::span<const Seed> drawSeeds(const Image<const uint8_t>& image, InPlay pixels
 }
 
 // A row of counters for each angle. It begins at the least distance in the image, that of a corner, and so needs only
-// half of all distances.
+// half of all distances. Copies share the counters.
 class Accumulator
 {
 public:

@@ -43,7 +43,7 @@ void solve(Gradient<Pixel> gradient, QoriEigenKernel kernel, int window, QoriBor
     const float scale = 1 / float(255 << (2 * gradient.size - 2)) * (kernel == qoriEigenScharr ? 0.6125f : 1);
     const float xSign = kernel == qoriEigenSobelNegated ? -1 : 1;
     const Output output(dst);
-    sweep(gradient, means, memory.take<uint8_t>(0), [&](ptrdiff_t y, ptrdiff_t x, ptrdiff_t n, const auto& tensor) {
+    sweep(gradient, means, memory.rest<uint8_t>(), [&](ptrdiff_t y, ptrdiff_t x, ptrdiff_t n, const auto& tensor) {
         Step::write(output, dst.row(y) + x * Step::channels, n, tensor, scale, xSign);
     });
 }

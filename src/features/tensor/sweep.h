@@ -94,7 +94,7 @@ void sweepStrip(const Gradient<Pixel>& gradient, const Window& window, ptrdiff_t
     const auto grown = image.part(columns.begin, rows.begin, columns.end - columns.begin, rows.end - rows.begin);
     const Strip<Pixel> strip{grown, gradient.border, gradient.borderValue, windows.left - columns.begin,
                              windows.right - columns.begin};
-    gradientRows(gradient.kernel, gradient.size, strip, memory.take<char>(0), [&](ptrdiff_t, auto dx, auto dy) {
+    gradientRows(gradient.kernel, gradient.size, strip, memory.rest<char>(), [&](ptrdiff_t, auto dx, auto dy) {
         storeAsFloats(dx, windows.nextRow(), windows.pitch);
         storeAsFloats(dy, windows.nextRow() + windows.pitch, windows.pitch);
         windows.enter(write);

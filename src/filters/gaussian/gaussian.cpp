@@ -26,8 +26,8 @@ template<class T, int channels, int size>
     Workspace memory(buffer);
     float* const results = memory.take<float>(rowCount * stride, 64);
     // The window and the patch share the rest: a row is made before the window is set up for the next output.
-    const float** const window = memory.take<const float*>(0);
-    T* const patch = memory.take<T>(0);
+    const float** const window = memory.rest<const float*>();
+    T* const patch = memory.rest<T>();
     const Ring<float> ring{results, stride, rowCount, window};
     const WindowRows<T> rows{src, border.columns, value, r, r, patch};
     const Output output(dst);
@@ -65,12 +65,13 @@ Header headerOf(const void* spec) { return valueAt<Header>(spec); }
 template<class Tap>
 Tap* tapsOf(const void* spec, size_t alignment)
 {
-    return Workspace((char*)spec + sizeof(Header)).take<Tap>(0, alignment);
+    return Workspace((char*)spec + sizeof(Header)).rest<Tap>(alignment);
 }
 
 Bytes specBytes(int32_t kernelSize) { return rowBytes<float>(kernelSize / 2 + 1, 1) + 128; }
 
-// A classic spec has a whole kernel, which no run reads. Behind it lies a spec of the other form.
+// A classic spec, that of the functions with 32-bit sizes, has a whole kernel, which no run reads. Behind it lies a
+// spec of the other form.
 Bytes classicPartBytes(int32_t kernelSize, QorPixelType type)
 {
     return Bytes(type == qorPixel32f ? 32 : 16) * kernelSize + 36;
@@ -254,7 +255,7 @@ QorResult run(const T* src, int64_t srcStep, T* dst, int64_t dstStep, QoriRegion
     T copy[channels];
     value = copiedValue(value, border, copy);
     withLength<3, 5, 7, 9>(kernelSize, [&](auto size) {
-        const HalfKernel<size> k(tapsOf<float>(spec, 64), kernelSize / 2);
+        const HalfKernel<size> k{{tapsOf<float>(spec, 64), kernelSize / 2 + 1}};
         smooth<T, channels>(imageOf<channels>(src, srcStep, roi), imageOf<channels>(dst, dstStep, roi), Border(border),
                             value, k, buffer);
     });

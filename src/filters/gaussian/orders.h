@@ -14,11 +14,9 @@ namespace qor::filters::gaussian {
 template<int size>
 struct HalfKernel
 {
-    decltype(held<(size + 1) / 2>((const float*)nullptr)) taps;
-    ptrdiff_t anyRadius;
+    Kernel<(size + 1) / 2, float> taps;
 
-    HalfKernel(const float* taps, ptrdiff_t radius) : taps(held<(size + 1) / 2>(taps)), anyRadius(radius) {}
-    ptrdiff_t radius() const { return size > 0 ? size / 2 : anyRadius; }
+    ptrdiff_t radius() const { return taps.length() - 1; }
 };
 
 // The sum of two elements at one place of their rows; integers are added as such.

@@ -189,7 +189,7 @@ void filterColumns(const Src* const* src, const Image<Dst>& dst, const Tap* taps
 void filterColumnsInIntegers(const int16_t* const* src, const Image<int16_t>& dst, const int16_t* taps, int kernelSize,
                              int divisor)
 {
-    withWeights(taps, kernelSize, divisor, [&]<int K>(const Weights<K, int16_t>&) {
+    withLength<3, 5>(kernelSize, [&](auto K) {
         const IntegerKernel<K> kernel(taps, kernelSize, divisor);
         const ColumnPass<int16_t, int16_t, K> pass{src, kernelSize, dst};
         const bool allNarrow = areSymmetricSixteenths(taps, kernelSize, divisor) && dst.height > 2;

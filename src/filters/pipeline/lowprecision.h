@@ -6,19 +6,15 @@
 
 namespace qor::filters::pipeline {
 
-// K taps, or any number for K = 0.
 template<int K>
-struct IntegerKernel
+struct IntegerKernel : Kernel<K, int16_t>
 {
-    decltype(held<K>((const int16_t*)nullptr)) taps;
-    ptrdiff_t count;
     int16_t factor;
 
     IntegerKernel(const int16_t* taps, ptrdiff_t count, int divisor)
-        : taps(held<K>(taps)), count(count), factor(int16_t(16384 / divisor))
+        : Kernel<K, int16_t>(taps, count), factor(int16_t(16384 / divisor))
     {
     }
-    ptrdiff_t n() const { return K ? K : count; }
 };
 
 // Five symmetric taps over 16, the usual smoothing, have more narrow sums than others.
@@ -32,7 +28,7 @@ template<int K, class Where>
 Words narrowSum(const IntegerKernel<K>& k, Samples<SixteenFrom, Where> x)
 {
     Words sum = 0;
-    for (ptrdiff_t i = 0; i < k.n(); ++i) sum = sum + Words(load(x.where(i) + x.at.x)) * k.taps[i];
+    for (ptrdiff_t i = 0; i < k.length(); ++i) sum = sum + Words(load(x.address(i))) * k[i];
     const auto products = interleavedInHalves((sum * k.factor).values(), highProduct(sum.values(), filled(k.factor)));
     return packedInHalves<int16_t>(Ints(products.low) >> 14, Ints(products.high) >> 14);
 }
@@ -40,7 +36,7 @@ template<int K, class Where>
 int16_t narrowSum(const IntegerKernel<K>& k, Samples<One, Where> x)
 {
     uint32_t sum = 0;
-    for (ptrdiff_t i = 0; i < k.n(); ++i) sum += uint32_t(k.taps[i]) * uint32_t(x.where(i)[x.at.x]);
+    for (ptrdiff_t i = 0; i < k.length(); ++i) sum += uint32_t(k[i]) * uint32_t(*x.address(i));
     return saturated<int16_t>(int16_t(sum) * k.factor >> 14);
 }
 
@@ -49,16 +45,16 @@ template<int K, class Where>
 int16_t wideSum(const IntegerKernel<K>& k, Samples<One, Where> x)
 {
     uint32_t sum = 0;
-    for (ptrdiff_t i = 0; i < k.n(); ++i) sum += uint32_t(k.taps[i]) * uint32_t(x.where(i)[x.at.x]);
+    for (ptrdiff_t i = 0; i < k.length(); ++i) sum += uint32_t(k[i]) * uint32_t(*x.address(i));
     return int16_t(int32_t(sum * uint32_t(k.factor)) >> 14);
 }
 template<int K, class Where>
 Words wideSum(const IntegerKernel<K>& k, Samples<SixteenFrom, Where> x)
 {
     IntegerSums sums;
-    for (ptrdiff_t i = 0; i < k.n(); ++i) {
+    for (ptrdiff_t i = 0; i < k.length(); ++i) {
         const auto words = wordsOf(x, i);
-        sums.add(words, words, uint16_t(k.taps[i]));
+        sums.add(words, words, uint16_t(k[i]));
     }
     auto scaled = [&](Register<uint32_t> sum) { return Ints(sum * uint32_t(k.factor) << 2) >> 16; };
     return packedInHalves<int16_t>(scaled(sums.low), scaled(sums.high));

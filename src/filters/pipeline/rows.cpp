@@ -27,7 +27,7 @@ void passInFloats(const RowPass<Src, Dst, channels>& pass, const Tap* taps, int 
 template<int channels>
 void passInIntegers(const RowPass<int16_t, int16_t, channels>& pass, const int16_t* taps, int kernelSize, int divisor)
 {
-    withWeights(taps, kernelSize, divisor, [&]<int K>(const Weights<K, int16_t>&) {
+    withLength<3, 5>(kernelSize, [&](auto K) {
         const IntegerKernel<K> kernel(taps, kernelSize, divisor);
         auto narrow = [=](auto x) { return narrowSum(kernel, x); };
         auto wide = [=](auto x) { return wideSum(kernel, x); };

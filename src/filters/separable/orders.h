@@ -133,7 +133,7 @@ auto rowSums(const RowKernel<S>& kernel, ptrdiff_t width)
     };
 
     if constexpr (std::is_same_v<S, uint8_t>) {
-        const ExactTaps<N> taps{held<N>(kernel.taps), kernel.narrow};
+        const ExactTaps<N> taps{{kernel.taps, n}, kernel.narrow};
         auto exact = [=](auto x) { return f * exactSum(0, n, taps, x); };
         auto inner = [=](auto x) {
             if constexpr (isShort<N>) return inTurn(n, t, x);
@@ -143,7 +143,7 @@ auto rowSums(const RowKernel<S>& kernel, ptrdiff_t width)
         if constexpr (channels == 1) return everywhere(exact);
         else return innerFirst(eights, inner, exact);
     } else if constexpr (std::is_same_v<S, int16_t> && channels == 1) {
-        const ExactTaps<N> taps{held<N>(kernel.taps), kernel.narrow};
+        const ExactTaps<N> taps{{kernel.taps, n}, kernel.narrow};
         auto pairs = [=](auto x) { return f * inPairs(n, taps, x); };
         if constexpr (N == 3) {
             auto evenPair = [=](auto x) { return f * withEvenPair(taps, x); };

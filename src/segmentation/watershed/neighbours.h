@@ -32,9 +32,6 @@ NeighbourOffsets offsetsIn(const Image<T>& image)
     return offsetsIn(image.step / ptrdiff_t(sizeof(T)));
 }
 
-// Whether a norm just tells 4 neighbours from 8.
-constexpr bool countsNeighbours(QoriNormCode norm) { return norm == qoriNormL1 || norm == qoriNormInf; }
-
 constexpr bool hasDiagonals(QoriNormCode norm) { return norm == qoriNormInf || norm == qoriNormL2; }
 constexpr int axialStep(QoriNormCode norm) { return norm == qoriNormL2 ? 11 : 1; }
 constexpr int diagonalStep(QoriNormCode norm) { return norm == qoriNormL2 ? 15 : 1; }
