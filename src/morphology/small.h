@@ -23,7 +23,7 @@ struct FullSquare
         return best;
     }
     template<class V>
-    static V across(auto left, V v, auto right, auto)
+    static V across(const auto& left, V v, const auto& right, auto)
     {
         const V best = Best::of(Best::of(left(one), v), right(one));
         if constexpr (reach == 1) return best;
@@ -39,7 +39,7 @@ struct Plus
 
     static auto down(auto at) { return at(1); }
     template<class V>
-    static V across(auto left, V v, auto right, auto at)
+    static V across(const auto& left, V v, const auto& right, auto at)
     {
         V best = filled(Best::neutral);
         for (const V member : {at(0), left(one), v, right(one), at(2)}) best = Best::of(best, member);
@@ -56,7 +56,7 @@ void filterSmallRow(T* out, ptrdiff_t n, const T* const* window, const T* before
     const auto rows = held<Window::side>(window);
     auto at = [&](ptrdiff_t x) { return [&rows, x](int i) { return load(rows[i] + x); }; };
     auto down = [&](ptrdiff_t x) { return Window::down(at(x)); };
-    auto write = [&](ptrdiff_t x, auto left, V v, auto right) {
+    auto write = [&](ptrdiff_t x, const auto& left, V v, const auto& right) {
         store(out + x, Window::across(left, v, right, at(x)));
     };
     // Neighbours are shifted in from the registers beside v.
