@@ -313,8 +313,11 @@ TEST(FloodFill, ZerosAreEqualAndNaNStopsAllButTheFirstRunOfAGradient)
         return region.area;
     };
     EXPECT_EQ(gradient(0, 0, 0), 5 + 2);
-    EXPECT_EQ(gradient(0, nan, 1), width); // the row of the seed
-    EXPECT_EQ(gradient(0, -1, 1), width);  // refused: the record is as before
+    for (const float other : {1.0f, INFINITY}) {
+        EXPECT_EQ(gradient(0, nan, other), width); // the row of the seed
+        EXPECT_EQ(gradient(0, other, nan), width);
+    }
+    EXPECT_EQ(gradient(0, -1, 1), width); // refused: the record is as before
 }
 
 TEST(FloodFill, RefusesWhatItCannotWorkOn)

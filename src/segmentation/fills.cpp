@@ -144,15 +144,16 @@ QorResult fillGradient(T* image, int32_t step, QoriRegionSize roi, QoriPos seed,
     const Fill fill{pixels, seed, pixelOf(newVal), diagonal, region, buffer};
     const auto down = pixelOf(lowDiff), up = pixelOf(upDiff);
     if constexpr (std::is_same_v<T, float>) {
-        std::array<float, channels> offset, low, high;
-        for (int c = 0; c < channels; ++c) {
+        for (int c = 0; c < channels; ++c)
             if (down[c] < 0 || up[c] < 0) return qorResultValueOutOfRange;
-            const bool isOpen = std::isinf(down[c]) || std::isinf(up[c]); // on one side at least
-            offset[c] = isOpen ? 0 : 0.5f * (down[c] - up[c]);
-            high[c] = isOpen ? up[c] : 0.5f * (down[c] + up[c]);
-            low[c] = isOpen ? -down[c] : -high[c];
-        }
-        runQuietly([&] { // the new value may be a NaN
+        runQuietly([&] { // the new value may be a NaN, and tolerances infinite
+            std::array<float, channels> offset, low, high;
+            for (int c = 0; c < channels; ++c) {
+                offset[c] = down[c] == up[c] ? 0 : 0.5f * (down[c] - up[c]);
+                high[c] = 0.5f * (down[c] + up[c]);
+                low[c] = -high[c];
+                if (std::isinf(offset[c])) offset[c] = 0, low[c] = -down[c], high[c] = up[c]; // no limit on one side
+            }
             fill.growWithSet(NearFloat<>{repeated(offset), repeated(low), repeated(high)},
                              NearFloat<true>{repeated(offset), repeated(low), repeated(high)});
         });

@@ -66,7 +66,7 @@ template<bool lenient = false>
 struct NearFloat
 {
     static constexpr bool asksNeighbour = true;
-    Floats offset, low, high;
+    Floats offset, low, high, reach = smaller(-low, high); // both ways
 
     bool one(float value, float neighbour, int channel) const
     {
@@ -77,7 +77,10 @@ struct NearFloat
     }
     uint32_t many(const float* values, const float* neighbours) const
     {
-        const Floats to = load(values), from = load(neighbours), moved = (to == from ? Floats{} : to - from) + offset;
+        const Floats to = load(values), from = load(neighbours);
+        const uint32_t near = bitsOf(magnitude(to - from + offset) <= reach);
+        if (near == 0xFF) return near; // as mostly: that is quick to tell
+        const Floats moved = (to == from ? Floats{} : to - from) + offset;
         return bitsOf(lenient ? ~((moved < low) | (moved > high)) : (low <= moved) & (moved <= high));
     }
 };
@@ -179,6 +182,7 @@ struct RunFinder
     ptrdiff_t next(ptrdiff_t from, ptrdiff_t to, ptrdiff_t y, ptrdiff_t dx = 0, ptrdiff_t dy = 0) const
     {
         const ptrdiff_t end = std::min(to, image.width - reached - (dx > 0) + 1); // registers stay within the row
+#pragma GCC unroll 2 // else the speed hangs on where the loop lies in the code
         for (; from < end; from += whole)
             if (const uint32_t found = many(from, y, dx, dy) ^ (wanted ? 0 : every))
                 return std::min(to, from + std::countr_zero(found) / channels);
