@@ -120,6 +120,8 @@ Register<Wider> loadFirstAs(const T* p)
 template<int n, class T, AnyRegister V>
 void storeFirstAs(T* p, V v)
 {
+    // Else Clang fills the others with whatever there is, and that may stop a caller who has unmasked exceptions.
+    asm("" : "+x"(v));
     if constexpr (!std::is_same_v<T, Element<V>>) {
         __m128i narrow;
         storePacked((T*)&narrow, v);
