@@ -106,7 +106,7 @@ Held<N, T> held(const T* array)
     } else {
         std::array<T, N> copy;
         for (int i = 0; i < N; ++i) {
-            asm("");
+            asm(""); // one by one: else small pictures take up to a quarter longer
             copy[i] = array[i];
         }
         return copy;

@@ -136,11 +136,11 @@ struct SixteenFrom
 
 // out[x] = value(at) for x in [from, to), where at(row) is row[x]. No byte is touched that these outputs don't need.
 // `out` may be a row that `value` reads, at x or further on: the last sixteen outputs, which overlap those before them,
-// are computed first and stored last.
+// are computed first and stored last. Without `flatten`, GCC calls long sums: they take two to four times as long.
 template<class T, class Value>
 [[gnu::flatten]] void computeRow(T* out, ptrdiff_t from, ptrdiff_t to, const Value& formula)
 {
-    const Value value = formula; // a copy of its own, which no store can change: what it reads stays in registers
+    const Value value = formula; // no store can change what a copy reads: else short sums take a tenth longer
     if (to - from < 16) {
         for (ptrdiff_t x = from; x < to; ++x) {
             oneByOne();

@@ -146,7 +146,7 @@ template<AnyRegister V>
 auto elements(V v)
 {
     std::array<Element<V>, perRegister<Element<V>>> values;
-    asm("" : "+x"(v)); // else GCC keeps the variable that v came from in memory all along
+    asm("" : "+x"(v)); // else GCC keeps what v came from in memory: extremes take up to three times as long
     store(values.data(), v);
     return values;
 }
@@ -157,7 +157,8 @@ inline void prefetch(const void* p, ptrdiff_t bytesOn = 0)
     __builtin_prefetch((const void*)(uintptr_t(p) + bytesOn));
 }
 
-// In the body of a loop, keeps the compiler from making vectors or a call of it: for a few steps they only cost.
+// In the body of a loop of few steps, keeps the compiler from making vectors or a call of it: these take a third more
+// code, and small pictures 5 % longer.
 inline void oneByOne() { asm(""); }
 
 // ---- Arithmetic: each word serves one number as well
@@ -337,7 +338,7 @@ template<class T, class Formula>
     const ptrdiff_t lastPlace = n - perRegister<T>;
     if (lastPlace < 0) return storeFirst(out, formula([n](const T* p) { return loadFirst(p, n); }), n);
     const Register<T> last = formula([lastPlace](const T* p) { return load(p + lastPlace); });
-#pragma GCC unroll 2
+#pragma GCC unroll 2 // else rows of bytes take up to a third longer
     for (ptrdiff_t x = 0; x < lastPlace; x += perRegister<T>)
         store(out + x, formula([x](const T* p) { return load(p + x); }));
     store(out + lastPlace, last);

@@ -254,7 +254,7 @@ template<class Work>
 void forEachEight(QoriRegionSize roi, const Work& work)
 {
     runQuietly([&] {           // lanes that have no component divide all the same, and compute with stale memory
-        const Work own = work; // a copy that no store can change
+        const Work own = work; // no store can change a copy: else a still scene takes a tenth longer
         const ptrdiff_t width = roi.width, height = roi.height;
         for (ptrdiff_t y = 0; y < height; ++y) {
             for (ptrdiff_t x = 0; x < width; x += 8) {

@@ -57,7 +57,7 @@ constexpr auto addWeighted = [](auto old, auto s, float weight) { return fma(s -
 constexpr auto addSquareMasked = [](auto old, auto s) { return old + s * s; };
 constexpr auto addProductMasked = [](auto old, auto s, auto t) { return old + s * t; };
 
-// The images come by value: no store can change a copy.
+// The images come by value, which no store can change: else masked sums of small pictures take a third longer.
 template<auto rule, bool masked, class T, size_t images, class... Weight>
 void accumulateRows(const std::array<Image<const T>, images> sources, const Image<const uint8_t> mask,
                     const Image<float> sum, Weight... weight)

@@ -42,7 +42,8 @@ ptrdiff_t firstPixel(const Area<T, 1, channels, masked>& area, ptrdiff_t y, Fits
     return std::min(x, area.width);
 }
 
-// Writes the results that are not null. False if no pixel is selected.
+// Writes the results that are not null. False if no pixel is selected. Without `flatten`, small 16-bit images take a
+// fifth longer.
 template<class T, int channels, bool masked, class Value>
 [[gnu::flatten]] bool findExtremes(const Area<T, 1, channels, masked>& area, Value* leastResult, Value* mostResult,
                                    QoriPos* leastAt, QoriPos* mostAt)
@@ -66,7 +67,7 @@ template<class T, int channels, bool masked, class Value>
             high = larger(selected, high);
         };
         const auto row = area.row(y);
-#pragma GCC unroll 2
+#pragma GCC unroll 2 // else bytes take up to a third longer
         for (x = 0; x + perRegister<T> <= area.width; x += perRegister<T>) meet(row.from(x));
         if (x < area.width) meet(row.from(x, area.width - x));
         least.meet(low, y);

@@ -294,7 +294,7 @@ int64_t addExactly(const Area<T, images, channels, masked>& area, Terms&... term
     for (ptrdiff_t y = 0; y < area.height; ++y) {
         const auto row = area.row(y);
         ptrdiff_t x = 0;
-#pragma GCC unroll 2
+#pragma GCC unroll 2 // else differences of bytes take a quarter longer
         for (; x + perRegister<T> <= area.width; x += perRegister<T>) add(row.from(x));
         const ptrdiff_t left = area.width - x;
         if (left > 0 && x > 0) add(row.upTo(area.width, left));
@@ -314,7 +314,7 @@ int64_t addInOrder(const Area<float, images, channels, masked>& area, Terms&... 
     for (ptrdiff_t y = 0; y < area.height; ++y) {
         const auto row = area.row(y);
         ptrdiff_t x = 0;
-#pragma GCC unroll 2
+#pragma GCC unroll 2 // else squares take a twentieth longer
         for (; x + 16 <= area.width; x += 16) {
             const auto a = row.from(x), b = row.from(x + 8);
             (terms.sum.addPair(a.keepSelected(terms.value(a)), b.keepSelected(terms.value(b))), ...);

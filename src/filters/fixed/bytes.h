@@ -11,7 +11,7 @@ template<class Filter, class To>
 class ByteWindows
 {
 public:
-    // The output may take the place of the source.
+    // The output may take the place of the source. Without `flatten`, the mean of 5x5 pixels takes three times as long.
     [[gnu::flatten]] static void filter(const Image<const uint8_t>& from, const Image<To>& to, const Border& border,
                                         uint8_t value, uint8_t* buffer)
     {

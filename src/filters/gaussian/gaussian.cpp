@@ -18,6 +18,7 @@
 namespace qor::filters::gaussian {
 namespace {
 
+// Without `flatten`, small pictures take up to a quarter longer.
 template<class T, int channels, int size>
 [[gnu::flatten]] void smooth(const Image<const T>& src, const Image<T>& dst, const Border& border, const T* value,
                              const HalfKernel<size>& k, uint8_t* buffer)

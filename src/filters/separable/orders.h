@@ -73,7 +73,7 @@ auto inPairs(ptrdiff_t n, const Taps& k, X x)
 {
     decltype(exactSum(0, 1, k, x)) sum = 0;
     ptrdiff_t i = 0;
-#pragma GCC unroll 2
+#pragma GCC unroll 2 // else nine taps take a twentieth longer
     for (; n - i > 4; i += 4) sum = sum + (exactSum(i, i + 2, k, x) + exactSum(i + 2, i + 4, k, x));
 #pragma GCC unroll 4
     for (; i < n; ++i) sum = sum + exactSum(i, i + 1, k, x);
