@@ -129,19 +129,18 @@ template<class T>
 void copyPixels(T* out, const T* row, ptrdiff_t from, ptrdiff_t to, ptrdiff_t n, ptrdiff_t channels, const Ends& ends,
                 const T* value)
 {
-    const Ends rule = ends; // a copy that no store can change
     auto copyMadeUp = [&](ptrdiff_t first, ptrdiff_t last) {
         const T* pixel = value;
         for (ptrdiff_t i = first; i < last; ++i) {
-            if (i == first || rule.edge == Edge::mirror) // all others on a side are the same
-                if (const ptrdiff_t source = rule.source(i, n); source != madeUp) pixel = row + source * channels;
+            if (i == first || ends.edge == Edge::mirror) // all others on a side are the same
+                if (const ptrdiff_t source = ends.source(i, n); source != madeUp) pixel = row + source * channels;
             for (ptrdiff_t c = 0; c < channels; ++c) {
                 oneByOne();
                 out[(i - from) * channels + c] = pixel[c];
             }
         }
     };
-    const ptrdiff_t first = std::clamp(-rule.low, from, to), last = std::clamp(n + rule.high, first, to);
+    const ptrdiff_t first = std::clamp(-ends.low, from, to), last = std::clamp(n + ends.high, first, to);
     copyMadeUp(from, first);
     combineRows(out + (first - from) * channels, (last - first) * channels,
                 [stored = row + first * channels](auto at) { return at(stored); });
@@ -159,10 +158,7 @@ void copyRuns(Pixel* out, const Pixel* row, ptrdiff_t from, ptrdiff_t to, ptrdif
         const ptrdiff_t pace = count > 1 ? ends.source(i + 1, n) - source : 0;
         const Pixel* first = source == madeUp ? value : row + source;
         if (count < 16) {
-            for (ptrdiff_t k = 0; k < count; ++k) {
-                oneByOne();
-                out[k] = first[k * pace];
-            }
+            for (ptrdiff_t k = 0; k < count; ++k) out[k] = first[k * pace];
         } else if (pace > 0) {
             std::copy_n(first, count, out);
         } else if (pace == 0) {

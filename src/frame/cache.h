@@ -35,7 +35,7 @@ std::array<ptrdiff_t, 2> wholeLines(const T* row, ptrdiff_t from, ptrdiff_t to, 
     return {first, to - end((to - first) % line)};
 }
 
-// `computeRow` with stores that bypass the caches.
+// `computeRow` with stores that bypass the caches. Without `flatten`, even small pictures take up to a sixth longer.
 template<class Value>
 [[gnu::flatten, gnu::noinline]] void streamRow(float* out, ptrdiff_t from, ptrdiff_t to, const Value& formula)
 {
@@ -85,7 +85,7 @@ public:
     // A row of n elements, which fill a register at least: `formula(x)` gives the register that starts at out[x]. It
     // may read `out` at x or further on, as that of `computeRow` may.
     template<class T, class Formula>
-    [[gnu::flatten, gnu::noinline]] void computeRegisters(T* out, ptrdiff_t n, const Formula& formula) const
+    void computeRegisters(T* out, ptrdiff_t n, const Formula& formula) const
     {
         const Formula value = formula; // see computeRow
         constexpr ptrdiff_t lanes = perRegister<T>;

@@ -80,7 +80,7 @@ template<class Start, class Taps, class X>
 auto addFused(Start start, ptrdiff_t from, ptrdiff_t to, const Taps& k, X x)
 {
     decltype(x(0)) sum = start;
-#pragma GCC unroll 8
+#pragma GCC unroll 8 // else long sums take up to a tenth longer
     for (ptrdiff_t i = from; i < to; ++i) sum = fma(k[i], x(i), sum);
     return sum;
 }
@@ -176,15 +176,12 @@ struct IntegerSums
 template<class Where>
 Register<int16_t> wordsOf(const Samples<SixteenFrom, Where>& x, ptrdiff_t i)
 {
-    Register<int16_t> words = loadAs<int16_t>(x.address(i));
-    asm("" : "+x"(words)); // read and widened once, not again for each half
-    return words;
+    return loadAs<int16_t>(x.address(i));
 }
 
-// Rare: a call, vectors or much code here would push the taps of the usual sum out of their registers.
+// Rare. Vectors or much code here would push the taps of the usual sum out of their registers: up to a sixth slower.
 template<int N, class Where>
-[[gnu::always_inline]] inline Woven longExactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k,
-                                                 Samples<SixteenFrom, Where> x)
+Woven longExactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<SixteenFrom, Where> x)
 {
     float rounded[16];
 #pragma GCC unroll 1
@@ -207,7 +204,7 @@ Woven exactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<Sixt
         return longExactSum(from, to, k, x);
     IntegerSums sums;
     ptrdiff_t i = from;
-#pragma GCC unroll 4
+#pragma GCC unroll 4 // else small pictures take up to a fifth longer
     for (; i + 1 < to; i += 2) sums.add(wordsOf(x, i), wordsOf(x, i + 1), k.pair(i));
     if (i < to) sums.add(wordsOf(x, i), wordsOf(x, i), k.single(i));
     return sums.floats();

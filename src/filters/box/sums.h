@@ -120,7 +120,7 @@ public:
     float* nextRow() const { return ring + nextSlot * planes * pitch; }
 
     // Calls write(y, RowOfSums) for the rows whose windows are now complete. Its column 0 is `from`; a register may
-    // reach beyond the last one if rows are padded.
+    // reach beyond the last one if rows are padded. Inlined, it makes small pictures take a tenth longer.
     template<class Write>
     [[gnu::noinline]] void enter(const Write& write)
     {
@@ -142,8 +142,9 @@ private:
     static constexpr ptrdiff_t linePitchFor(ptrdiff_t n) { return padded(n + 2 * (block - 1)); }
     static constexpr ptrdiff_t rowsOfBlock(ptrdiff_t height) { return height < longWindow ? 0 : height + 1; }
 
-    // Fills the line for row y, and tells how many neighbours in it make the sum of a window.
-    [[gnu::flatten, gnu::noinline]] ptrdiff_t prepareLine(ptrdiff_t y)
+    // Fills the line for row y, and tells how many neighbours in it make the sum of a window. Without `flatten`,
+    // small pictures take up to a fifth longer.
+    [[gnu::flatten]] ptrdiff_t prepareLine(ptrdiff_t y)
     {
         if (rows.length < longWindow) sumShortColumns(y);
         else sumLongColumns(y);
@@ -233,10 +234,7 @@ private:
         const ptrdiff_t n = pitch;
         ptrdiff_t x = 0;
         for (; x + 16 <= n; x += 16) compute(SixteenFrom{x});
-        for (; block % 16 != 0 && x < n; ++x) {
-            oneByOne();
-            compute(One{x});
-        }
+        for (; block % 16 != 0 && x < n; ++x) compute(One{x});
     }
 
     const WindowLine columns, rows;

@@ -51,10 +51,9 @@ struct DerivedRow
 
     void copyTo(T* out, ptrdiff_t n) const
     {
-        const DerivedRow row = *this; // a copy that no store can change
         ptrdiff_t x = 0;
-        for (; x + perRegister<T> <= n; x += perRegister<T>) store(out + x, row(x));
-        if (x < n) storeFirst(out + x, row(x), n - x);
+        for (; x + perRegister<T> <= n; x += perRegister<T>) store(out + x, (*this)(x));
+        if (x < n) storeFirst(out + x, (*this)(x), n - x);
     }
 };
 
@@ -67,7 +66,7 @@ public:
 
     explicit AlongRows(const Strip<Pixel>& strip) : strip(strip), pitch(derivedPitch(strip.to - strip.from)) {}
 
-    [[gnu::flatten, gnu::noinline]] void filter(ptrdiff_t y, T* out) const
+    void filter(ptrdiff_t y, T* out) const
     {
         if (y == madeUp) {
             ((out = std::fill_n(out, pitch, ofConstantRow(Factors()))), ...);

@@ -76,10 +76,7 @@ template<class Work>
 void forEachPlace(ptrdiff_t from, ptrdiff_t to, Work work)
 {
     if (to - from < 16) {
-        for (ptrdiff_t x = from; x < to; ++x) {
-            oneByOne();
-            work(One{x});
-        }
+        for (ptrdiff_t x = from; x < to; ++x) work(One{x});
         return;
     }
     for (ptrdiff_t x = from; x < to - 16; x += 16) work(SixteenFrom{x});
@@ -117,7 +114,8 @@ auto exceptFourths(const auto* row, const auto& value)
     };
 }
 
-// The output may take the place of the source. With `keepFourth` every fourth value of it stays as it is.
+// The output may take the place of the source. With `keepFourth` every fourth value of it stays as it is. Without
+// `flatten`, means of small pictures take three times as long.
 template<class Filter, int channels = 1, bool keepFourth = false, class From, class To>
 [[gnu::flatten]] void filterWindows(const Image<const From>& from, const Image<To>& to, const Border& border,
                                     const From* value, uint8_t* buffer)
