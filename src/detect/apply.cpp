@@ -96,8 +96,7 @@ void clearBytes(uint8_t* p, ptrdiff_t count, uint32_t bits)
 
 // Takes the rejected candidates of a batch from the mask, and counts the others.
 template<class Arithmetic, class T, class Value>
-[[gnu::flatten, gnu::noinline]] int judge(const Scene<T, Value>& scene, Arithmetic arithmetic, const Batch& batch,
-                                          auto read)
+int judge(const Scene<T, Value>& scene, Arithmetic arithmetic, const Batch& batch, auto read)
 {
     const T* places[2][groupsAtOnce]; // in the upright table and in the tilted one
     Register<Value> norms[groupsAtOnce];

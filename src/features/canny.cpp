@@ -27,8 +27,7 @@ Limits<Magnitude> above(float low, float high)
 // pixel. Even for an image one pixel high it has enough for each column of the rows, but not for the padding of narrow
 // ones: these lie in a local array.
 template<class Magnitude, class Feed>
-[[gnu::noinline]] void detect(const Image<uint8_t>& dst, Limits<Magnitude> limits, uint8_t* buffer, Bytes feedBytes,
-                              const Feed& feed)
+void detect(const Image<uint8_t>& dst, Limits<Magnitude> limits, uint8_t* buffer, Bytes feedBytes, const Feed& feed)
 {
     Workspace memory(buffer);
     const EdgePlanes planes(dst.width, dst.height, memory);

@@ -95,10 +95,8 @@ private:
     // All is read before anything is written: a load would have to wait for a store that it overlaps in part.
     int growTogether(ptrdiff_t first, ptrdiff_t n) const
     {
-        const EdgePlanes planes = *this; // a copy that no store can change
         Word gains[longestStretch], *edges = edge + first, *weaks = weak + first;
-        for (ptrdiff_t i = 0; i < n; i += lanes)
-            store(gains + i, runsAround(planes.touching(first + i), load(weaks + i)));
+        for (ptrdiff_t i = 0; i < n; i += lanes) store(gains + i, runsAround(touching(first + i), load(weaks + i)));
         int gaining = 0;
         for (ptrdiff_t i = 0; i < n; i += lanes) {
             const auto gain = load(gains + i);

@@ -135,7 +135,7 @@ public:
     }
 
     // Takes the rows from the top. Each is read again when the next one comes.
-    [[gnu::noinline]] void add(ptrdiff_t y, const Derivative* dx, const Derivative* dy)
+    void add(ptrdiff_t y, const Derivative* dx, const Derivative* dy)
     {
         measure({dx, dy}, nextRow());
         if (y > 0) thin(y - 1, previous);
@@ -163,7 +163,7 @@ private:
 
     // Calls work(x, gradients from x on) for a word of pixels after the other. Zeros fill up the last one.
     template<class Work>
-    [[gnu::flatten]] void forWords(Gradients row, Work work) const
+    void forWords(Gradients row, Work work) const
     {
         const ptrdiff_t whole = width - width % wordBits;
         for (ptrdiff_t x = 0; x < whole; x += wordBits) work(x, Gradients{row.dx + x, row.dy + x});

@@ -102,7 +102,7 @@ inline void mixByteRows(const Image<const uint8_t> src, const Image<uint8_t> dst
 }
 
 template<class In, class Out, class Mix>
-[[gnu::flatten, gnu::noinline]] void mixRows(const Image<const In> src, const Image<Out> dst, const Mix mix)
+void mixRows(const Image<const In> src, const Image<Out> dst, const Mix mix)
 {
     if constexpr (std::is_same_v<Out, uint8_t>)
         if (dst.width >= 32) return mixByteRows(src, dst, ByteMix(mix));
@@ -136,8 +136,8 @@ void mixBlock(const Image<const In>& src, const Image<Out>& dst, const Mix& mix)
 
 // The samples of a window that lie beyond the image's edges.
 template<class In, class Out, class Mix>
-[[gnu::flatten, gnu::noinline]] void mixMargins(const Image<const In> src, const Image<Out> dst,
-                                                const WindowAxis columns, const WindowAxis rows, const Mix mix)
+void mixMargins(const Image<const In> src, const Image<Out> dst, const WindowAxis columns, const WindowAxis rows,
+                const Mix mix)
 {
     const ptrdiff_t lastColumn = src.width - 1;
     auto fill = [](Out* out, ptrdiff_t width, auto samples) {

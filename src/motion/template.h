@@ -112,8 +112,7 @@ public:
 
     // Returns the samples that have all their neighbours in the image. Margins are mixed evenly, lest the edge make up
     // a derivative. Only bytes on a large level take the margins of the exported windows: their bits are promised.
-    [[gnu::flatten, gnu::noinline]] WindowPart cut(const Image<const Pixel>& image, QoriPos32f centre,
-                                                   bool isLarge) const
+    WindowPart cut(const Image<const Pixel>& image, QoriPos32f centre, bool isLarge) const
     {
         const Placed<Pixel> framed(image, centre, n + 2);
         const Image<Sample> window{samples - pitch - 1, pitch * ptrdiff_t(sizeof(Sample)), n + 2, n + 2};

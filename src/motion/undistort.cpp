@@ -144,7 +144,7 @@ void resample(const Image<const T>& src, const Sources& sources, T* out)
 }
 
 template<class T, int channels>
-[[gnu::flatten]] void undistortRow(const Image<const T>& src, const Lens lens, const Tile& tile, ptrdiff_t y, T* out)
+void undistortRow(const Image<const T>& src, const Lens& lens, const Tile& tile, ptrdiff_t y, T* out)
 {
     const Terms row = lens.rows(float(y));
     for (ptrdiff_t x = 0; x < tile.width; x += Sources::capacity) {

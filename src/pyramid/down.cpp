@@ -88,8 +88,7 @@ Pair<float> samplesAt(const float* row, const uint32_t* indices)
 }
 
 template<class T, int channels>
-[[gnu::noinline]] void sampleRow(const float* row, ptrdiff_t width, float* out, ptrdiff_t count,
-                                 const uint32_t* indices, float rate)
+void sampleRow(const float* row, ptrdiff_t width, float* out, ptrdiff_t count, const uint32_t* indices, float rate)
 {
     auto sample = [](auto a, auto b, auto fraction) {
         const auto value = between<T>(a, b, fraction);

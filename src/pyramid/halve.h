@@ -129,10 +129,9 @@ private:
     }
 
     // The blocks from pixel 1 on. The last one overlaps the one before it, but has partial sums of its own.
-    [[gnu::flatten]] void stepInside(const uint8_t* odd, const uint8_t* even, ptrdiff_t toNextRows, uint8_t* out,
-                                     Partial<Sums>* partial, ptrdiff_t lastBlock) const
+    void stepInside(const uint8_t* odd, const uint8_t* even, ptrdiff_t toNextRows, uint8_t* out, Partial<Sums>* partial,
+                    ptrdiff_t lastBlock) const
     {
-        const Halving taps = *this; // a copy that no store can change
         auto twoTaps = [](int first, int second) { return Register<int8_t>(filled(uint16_t(first | second << 8))); };
         const auto left = twoTaps(outer, inner), middle = twoTaps(centre, inner), right = twoTaps(outer, 0);
         auto filtered = [&](const uint8_t* from) {
@@ -142,7 +141,7 @@ private:
         };
         auto block = [&](ptrdiff_t x) {
             const ptrdiff_t i = x * channels;
-            storeBlock(out + i, taps.step(*partial++, filtered(odd + 2 * i), filtered(even + 2 * i)));
+            storeBlock(out + i, step(*partial++, filtered(odd + 2 * i), filtered(even + 2 * i)));
         };
         for (ptrdiff_t x = 1; x < lastBlock; x += perBlock) block(x);
         block(lastBlock);

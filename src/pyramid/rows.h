@@ -69,7 +69,7 @@ private:
 // Like `computeRow`, for formulas that need integers on their way. sums(at) gives two registers, from rows that have
 // sixteen values at least; finish(v) turns one into floats, or into integers that are then saturated.
 template<class T, class Sums, class Finish>
-[[gnu::flatten]] void finishRow(T* out, ptrdiff_t n, const Sums& formula, const Finish& lastStep)
+void finishRow(T* out, ptrdiff_t n, const Sums& formula, const Finish& lastStep)
 {
     const Sums sums = formula; // copies that no store can change
     const Finish finish = lastStep;

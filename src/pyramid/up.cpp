@@ -104,7 +104,7 @@ private:
     }
 
     template<int fixed>
-    [[gnu::noinline]] void alongLine(Value* out) const
+    void alongLine(Value* out) const
     {
         const Interpolation self = *this; // a copy that no store can change
         const ptrdiff_t count = fixed ? fixed : terms;

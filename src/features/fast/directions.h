@@ -58,7 +58,7 @@ public:
         if (++waiting == batch) finish();
     }
 
-    [[gnu::noinline]] void finish()
+    void finish()
     {
         const int corners = std::exchange(waiting, 0);
         for (int i = corners; i % lanes; ++i) centres[i] = centres[0]; // for idle lanes
@@ -107,7 +107,6 @@ private:
     void collect(const uint8_t* const* where, Surroundings& pixels) const
     {
         auto pick = [centre = held<lanes>(where)](ptrdiff_t offset, uint8_t* to) {
-#pragma GCC unroll 8
             for (int i = 0; i < lanes; ++i) {
                 oneByOne();
                 to[i] = centre[i][offset];

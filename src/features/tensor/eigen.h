@@ -79,7 +79,7 @@ private:
                 .xxIsLarger = a > b};
     }
 
-    [[gnu::always_inline]] static Records records(const Values& v)
+    static Records records(const Values& v)
     {
         const Floats zero{}, one = filled(1.0f);
         const Floats axis[2] = {choose(v.xxIsLarger, one, zero), choose(v.xxIsLarger, zero, one)};
@@ -94,7 +94,7 @@ private:
     }
 
     // Six planes of eight pixels become eight records: pairs of floats, then pairs of these, then halves.
-    [[gnu::always_inline]] static Records interleaved(const Records& planes)
+    static Records interleaved(const Records& planes)
     {
         Pair<float> pairs[3];
         for (int i = 0; i < 3; ++i) pairs[i] = interleavedInHalves(planes[2 * i], planes[2 * i + 1]);
@@ -115,7 +115,7 @@ private:
         return records;
     }
 
-    [[gnu::noinline]] static void writeRecords(const Values* found, ptrdiff_t count, float* out, bool streamed)
+    static void writeRecords(const Values* found, ptrdiff_t count, float* out, bool streamed)
     {
         for (ptrdiff_t i = 0; i < count; ++i)
             for (const Floats part : records(found[i])) {

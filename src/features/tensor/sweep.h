@@ -54,7 +54,7 @@ struct Window
 
 // n is a multiple of `derivedBlock`.
 template<int K, class Down, class T>
-[[gnu::always_inline]] inline void storeAsFloats(DerivedRow<K, Down, T> row, float* out, ptrdiff_t n)
+void storeAsFloats(DerivedRow<K, Down, T> row, float* out, ptrdiff_t n)
 {
     if constexpr (std::is_same_v<T, float>) {
         row.copyTo(out, n);
