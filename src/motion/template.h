@@ -119,7 +119,7 @@ public:
         auto mix = Numbers::mixAt(framed.columns.fraction, framed.rows.fraction);
         if (std::is_integral_v<Sample> && isLarge) cutWindow(image, window, framed.columns, framed.rows, mix);
         else cutWindow(image, window, framed.columns, framed.rows, Evenly<decltype(mix)>{mix});
-        derive(*this);
+        derive();
         const WindowPart inside = framed.inside();
         return WindowPart{inside.left - 1, inside.top - 1, inside.right - 1, inside.bottom - 1}
                & WindowPart{0, 0, n, n};
@@ -160,7 +160,7 @@ public:
 
 private:
     // The Scharr derivatives for a step of one pixel. Of integer samples the floats are exact, and rounded once.
-    static void derive(const Template windows)
+    void derive() const
     {
         struct Row
         {
@@ -171,13 +171,12 @@ private:
             const Floats left = loadAs<float>(p - 1), right = loadAs<float>(p + 1);
             return Row{right - left, smoothed(left, loadAs<float>(p), right)};
         };
-        const ptrdiff_t pitch = windows.pitch;
-        for (ptrdiff_t x = 0; x < windows.n; x += 8) {
-            Row above = rowAt(windows.samples + x - pitch), middle = rowAt(windows.samples + x);
-            for (ptrdiff_t i = x; i < windows.n * pitch; i += pitch) {
-                const Row below = rowAt(windows.samples + i + pitch);
-                store(windows.dx + i, Numbers::samplesOf(smoothed(above.slope, middle.slope, below.slope)));
-                store(windows.dy + i, Numbers::samplesOf(below.smooth - above.smooth));
+        for (ptrdiff_t x = 0; x < n; x += 8) {
+            Row above = rowAt(samples + x - pitch), middle = rowAt(samples + x);
+            for (ptrdiff_t i = x; i < n * pitch; i += pitch) {
+                const Row below = rowAt(samples + i + pitch);
+                store(dx + i, Numbers::samplesOf(smoothed(above.slope, middle.slope, below.slope)));
+                store(dy + i, Numbers::samplesOf(below.smooth - above.smooth));
                 above = middle;
                 middle = below;
             }

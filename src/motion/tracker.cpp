@@ -56,7 +56,7 @@ struct Tracker
     int32_t firstLargeLevel; // from the top: the first that reaches the state's region in width or height, or -1
     double shortSquare;      // of a step that ends the iteration
 
-    // Moves an estimate on one level until it settles. Stores the error where it is asked for.
+    // Moves an estimate on one level until it settles, and stores the error if asked for. Without `flatten` 3 % slower.
     [[gnu::flatten]] Outcome solve(int level, QoriPos32f feature, QoriPos32f& estimate, float* error) const
     {
         const Image<const Pixel> next = pyramids.level(pyramids.second, level);

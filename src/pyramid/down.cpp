@@ -31,6 +31,7 @@ public:
     // Long enough for a smoothed row and a register more, and free between the calls of `make`.
     float* line() const { return passes.line; }
 
+    // Without `flatten` small images take up to a third longer.
     [[gnu::flatten]] void make(ptrdiff_t y, typename Passes::Result* out, const Output& output) const
     {
         auto filter = [&](ptrdiff_t row, float* values) { passes.filter(row, values); };

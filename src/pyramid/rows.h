@@ -71,7 +71,7 @@ private:
 template<class T, class Sums, class Finish>
 void finishRow(T* out, ptrdiff_t n, const Sums& formula, const Finish& lastStep)
 {
-    const Sums sums = formula; // copies that no store can change
+    const Sums sums = formula; // copies that no store can change: else halving with five taps takes an eighth longer
     const Finish finish = lastStep;
     auto sixteen = [&](T* to, ptrdiff_t x) {
         const auto both = sums(SixteenFrom{x});

@@ -64,7 +64,8 @@ struct Smoothing
         for (; leftPixelOf(pair) < 0; ++pair) putMirrored(pair);
         if constexpr (pace == 2 && channels == 3) {
             constexpr int pixelsRead = 8; // sixteen bytes from the third pixel on
-#pragma GCC unroll 2
+
+#pragma GCC unroll 2 // else 16-bit images take 5 % longer
             for (ptrdiff_t left = leftPixelOf(pair); left + pixelsRead <= width; left += 4, pair += 2)
                 copy.putFourPixels(pair * channels, row + left * channels);
         } else { // with a pace or a channel count of 1, the left values lie evenly apart

@@ -77,7 +77,7 @@ struct ArcBounds
 
 // The largest minimum of `arcLength` points in a row, among the arcs that start in the half circle before a cut: point
 // 0 or `half`. Each is a stretch up to the cut and one from there on; from arc to arc the first shrinks and the second
-// grows.
+// grows. (Left to itself, GCC may call this and `scoreGroup`: up to three quarters slower.)
 template<int half, class Point>
 [[gnu::always_inline]] inline Group brightestArc(Point point, int cut, int arcLength)
 {
@@ -112,7 +112,7 @@ template<int length>
         bounds.add(point(k + quarter), point(k + quarter + half));
     }
     if (length > 16 && bounds.ruleOutCorners(centres, threshold)) return noCorners;
-    asm("" : "+r"(arcLength)); // else what follows from it is prepared for every row
+    asm("" : "+r"(arcLength)); // else what follows from it is prepared for every row: up to a third slower
 
     // A pixel with a brighter point in every pair has no dark arc, and any other has no bright one. Once those others
     // are inverted, there are only bright arcs to look for.

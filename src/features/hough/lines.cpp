@@ -88,7 +88,7 @@ Distances vote(const Points& points, const FixedNormal<Sum> normal, int32_t* vot
         const size_t n = std::min<size_t>(batch, left.size());
         int32_t distances[batch];
         for (size_t i = 0; i < n; ++i) distances[i] = normal.distanceOf(left[i] & columnMask, left[i] >> columnBits);
-#pragma GCC unroll 8
+#pragma GCC unroll 8 // else up to a quarter slower
         for (size_t i = 0; i < n; ++i) ++votes[distances[i]];
         left = left.subspan(n);
     }

@@ -137,7 +137,7 @@ private:
         const int32_t n = std::min(batch, angles - first);
         uint32_t cells[batch];
         for (int32_t i = 0; i < n; ++i) cells[i] = cellOf(p, first + i);
-#pragma GCC unroll 4
+#pragma GCC unroll 4 // else a seventh slower
         for (int32_t i = 0; i < n; ++i) votes[i] = counters[cells[i]].value += change;
         return n;
     }

@@ -43,8 +43,7 @@ public:
         const ptrdiff_t last = n - (n - first) % lanes;
         writeFew(0, first);
         for (ptrdiff_t x = first; x < last; x += batch * lanes) {
-            // Values first and vectors then: as one chain of roots and quotients, too few pixels are under way at a
-            // time.
+            // Values first and vectors then: one chain of roots and quotients a pixel takes up to a third longer.
             Values found[batch];
             const ptrdiff_t count = std::min(batch, (last - x) / lanes);
             for (ptrdiff_t i = 0; i < count; ++i) found[i] = valuesAt(x + i * lanes);
