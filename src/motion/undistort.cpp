@@ -143,8 +143,9 @@ void resample(const Image<const T>& src, const Sources& sources, T* out)
         }
 }
 
+// Without `flatten`, and with the lens behind a reference, colour floats take up to a sixth longer.
 template<class T, int channels>
-void undistortRow(const Image<const T>& src, const Lens& lens, const Tile& tile, ptrdiff_t y, T* out)
+[[gnu::flatten]] void undistortRow(const Image<const T>& src, const Lens lens, const Tile& tile, ptrdiff_t y, T* out)
 {
     const Terms row = lens.rows(float(y));
     for (ptrdiff_t x = 0; x < tile.width; x += Sources::capacity) {
