@@ -93,6 +93,7 @@ private:
         }
     }
 
+    // As a call it makes a pass take up to twice as long.
     template<bool isInner>
     [[gnu::always_inline]] void lowerPixel(ptrdiff_t x, ptrdiff_t y, int back, Weight<T> twoSteps) const
     {
@@ -142,7 +143,7 @@ private:
     // Whole groups of the pixels [from, to). Returns the first pixel that is left.
     ptrdiff_t lowerGroups(ptrdiff_t y, ptrdiff_t from, ptrdiff_t to) const
     {
-        const Pass pass = *this; // a copy that no store can change: its weights stay in registers
+        const Pass pass = *this; // a copy that no store can change: else integers take up to 40 % longer
         const V whole = weights(group * mask.axial);
         V before = filled(*pixel(from - 1, y)); // the last pixel before the group
         auto lowerRegister = [&](ptrdiff_t x) {
@@ -167,12 +168,12 @@ private:
     // together, each two registers behind the one before it, and take these steps side by side.
     void lowerTogether(ptrdiff_t y, ptrdiff_t rows, ptrdiff_t from, ptrdiff_t to) const
     {
-        const Pass pass = *this;
         const ptrdiff_t count = (to - from) / lanes; // registers in a row
         V v[8] = {};
         T last[8] = {};
         for (ptrdiff_t step = -1; step <= count + 2 * (rows - 1); ++step) {
             auto reached = [=](int i) { return step - 2 * i; }; // the register that row i has come to
+            // Told apart, or large maps would take a tenth longer.
             const bool areAllInside = rows == 8 && reached(7) >= 0 && reached(0) < count;
             auto forEachInside = [&](auto work) {
                 if (areAllInside)
@@ -181,8 +182,8 @@ private:
                     for (int i = 0; i < rows; ++i)
                         if (0 <= reached(i) && reached(i) < count) work(i);
             };
-            auto here = [&](int i) { return pass.place(from + reached(i) * lanes, y + i); };
-            forEachInside([&](int i) { v[i] = pass.fromRowsBefore(load(here(i)), here(i)); });
+            auto here = [&](int i) { return place(from + reached(i) * lanes, y + i); };
+            forEachInside([&](int i) { v[i] = fromRowsBefore(load(here(i)), here(i)); });
             transpose(v);
             V before = load(last);
             for (int i = 7; i >= 0; --i) before = v[i] = smaller(v[i], before + mask.axial);

@@ -27,7 +27,6 @@ void fillBits(uint8_t* row, ptrdiff_t from, ptrdiff_t to, uint8_t bits)
     uint8_t* const first = row + from / 8;
     replaceBits(*first, bits, 0xFF << from % 8);
     for (uint8_t* next = first + 1; next < row + (to + 7) / 8; next += 32) {
-        oneByOne();
         store(next, filled(bits));
     }
 }

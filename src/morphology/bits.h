@@ -46,7 +46,7 @@ inline void replaceBits(uint8_t& byte, int bits, int which) { byte ^= (byte ^ bi
 // Replaces `count` bits by rule(old, new), a formula for bytes and registers of them. No other bit changes, and no byte
 // is touched that holds none of them.
 template<class Rule>
-[[gnu::flatten]] void combineBits(BitsFrom<uint8_t> to, BitsFrom<const uint8_t> from, ptrdiff_t count, Rule rule)
+void combineBits(BitsFrom<uint8_t> to, BitsFrom<const uint8_t> from, ptrdiff_t count, Rule rule)
 {
     auto withinByte = [&](ptrdiff_t first, int n) {
         if (n == 0) return;
@@ -98,7 +98,7 @@ struct BitPass
 
 private:
     template<int count, int unshifted>
-    [[gnu::flatten, gnu::noinline]] static void join(uint8_t* out, ptrdiff_t bytes, const Tap* taps)
+    static void join(uint8_t* out, ptrdiff_t bytes, const Tap* taps)
     {
         std::array<BytesOfBits, count> strings;
         for (int i = 0; i < count; ++i) strings[i] = BytesOfBits(taps[i]);

@@ -3,12 +3,12 @@
 // Where the element leaves the image, the pixels under it are copied to the stack with their margins, row behind row:
 // then short rows share a stretch.
 
+#include "border/border.h"
 #include "frame/arithmetic.h"
 #include "frame/checks.h"
 #include "frame/entry.h"
 #include "frame/rounding.h"
 #include "morphology/line.h"
-#include "morphology/source.h"
 #include "qorcv/morphology.h"
 
 namespace qor::morphology {
@@ -100,6 +100,7 @@ void joinSums(T* best, const T* pixels, ptrdiff_t step, const QoriRegion& cells,
     for (ptrdiff_t x = 0; x <= stretch<T>; x += 64 / sizeof(T)) prefetch(pixels + x);
 }
 
+// Without `flatten`, small elements take up to a third longer.
 template<class Best, class T>
 [[gnu::flatten]] void filterGray(const Image<const T>& src, const Image<T>& dst, const GrayHead& element,
                                  const auto& sums)
@@ -127,8 +128,8 @@ template<class Best, class T>
                     const bool isInside =
                         width == stretch<T> && left >= 0 && right <= src.width && top >= 0 && bottom <= src.height;
                     for (ptrdiff_t k = top; !isInside && k < bottom; ++k)
-                        continueRow(copy + (k - top) * pitch, src.row(std::clamp<ptrdiff_t>(k, 0, src.height - 1)),
-                                    left, right, src.width, {Edge::replicate}, nullptr, sizeof(T));
+                        copyPixels<T>(copy + (k - top) * pitch, src.row(std::clamp<ptrdiff_t>(k, 0, src.height - 1)),
+                                      left, right, src.width, 1, {Edge::replicate}, nullptr);
 
                     const T* const pixels = isInside ? src.row(top) + left : copy;
                     const ptrdiff_t step = isInside ? src.step / ptrdiff_t(sizeof(T)) : pitch;

@@ -37,7 +37,7 @@ struct PixelPass
 
     Neutral neutral = Neutral::nowhere; // in the next pass alone
 
-    [[gnu::noinline]] void operator()(Value* out, ptrdiff_t n, std::span<const Tap> taps)
+    void operator()(Value* out, ptrdiff_t n, std::span<const Tap> taps)
     {
         const Neutral where = std::exchange(neutral, Neutral::nowhere);
         withLength<1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11>(taps.size(), [&](auto listed) {
@@ -52,7 +52,7 @@ struct PixelPass
 
 private:
     template<int count, Neutral where>
-    [[gnu::flatten, gnu::noinline]] static void join(Value* out, ptrdiff_t n, const Tap* taps)
+    static void join(Value* out, ptrdiff_t n, const Tap* taps)
     {
         combineRows(out, n, [rows = held<count>(taps)](auto at) {
             auto best = where == Neutral::first ? Best::of(Best::neutral, at(rows[0])) : at(rows[0]);
@@ -136,8 +136,8 @@ Line<Pass> lineOfRuns(const StructuringElement element, typename Pass::Value* ro
     return line;
 }
 
-// Short rows of pixels share a line, in which they lie `stride` values apart: alone they would pay more for the passes
-// than for their pixels. So many values are enough.
+// Short rows of pixels share a line, in which they lie `stride` values apart: alone, rows of 64 bytes would take up to
+// three times as long. So many values are enough.
 template<class T>
 constexpr ptrdiff_t sharedLine = 2048 / sizeof(T);
 

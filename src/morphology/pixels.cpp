@@ -84,7 +84,7 @@ QorResult check(const Call& call, Stage stage, const StructuringElement& element
 }
 
 template<bool clamped, class T>
-[[gnu::flatten]] void subtractRow(T* out, const T* a, const T* b, ptrdiff_t n)
+void subtractRow(T* out, const T* a, const T* b, ptrdiff_t n)
 {
     combineRows(out, n, [=](auto at) {
         Register<T> difference;

@@ -64,7 +64,7 @@ struct Sweep
 
     // Joins the row with another one, perhaps itself, and sweeps it. Tells whether it has changed.
     template<bool widened>
-    [[gnu::noinline]] static bool run(T* row, const T* maskRow, const T* other, ptrdiff_t width)
+    static bool run(T* row, const T* maskRow, const T* other, ptrdiff_t width)
     {
         if (width < lanes) {
             T whole[3][lanes];

@@ -95,6 +95,7 @@ bool suitsSmallElements(const Image<T>& image)
     return image.values() >= (image.channels * sizeof(T) <= 8 ? 2 : 3) * perRegister<T>;
 }
 
+// Without `flatten`, small pictures take a fifth longer.
 template<class Window, int channels, class T>
 [[gnu::flatten]] void filterSmall(const Source<T>& source, const Image<T>& dst, Workspace work)
 {
@@ -104,7 +105,7 @@ template<class Window, int channels, class T>
         columns[i] = source.columns.source(i - reach + (i < reach ? 0 : dst.width), dst.width);
 
     // The pixels beyond the ends are made for a few rows at once: a register waits long if its elements were written
-    // just before it is read.
+    // just before it is read. Row by row, small pictures take up to twice as long.
     constexpr int band = 16;
     const RowsOf<T> rowAt(source, -reach, side, work);
     const T* rows[band + side - 1];
@@ -116,7 +117,6 @@ template<class Window, int channels, class T>
             T* end = ends[i] + lanes - reach * channels;
             for (const ptrdiff_t column : columns)
                 for (int c = 0; c < channels; ++c) {
-                    oneByOne();
                     *end++ = column == madeUp ? source.value[c]
                                               : Window::down([&](int k) { return rows[i + k][column * channels + c]; });
                 }

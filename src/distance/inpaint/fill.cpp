@@ -174,7 +174,7 @@ struct ByLevelLines
 
 // Fills as many channels as the weights have planes, from the first on. `picture` is the box.
 template<class Weights, int channels>
-[[gnu::flatten]] void fillAll(const State state, const Image<uint8_t> picture)
+void fillAll(const State& state, const Image<uint8_t> picture)
 {
     makeDonors<typename Weights::Gradients, Weights::planes, channels>(state, picture);
 

@@ -147,7 +147,6 @@ void markTiles(const State& state, const Bounds& near)
 {
     for (ptrdiff_t row = near.top / tileHeight; row <= near.bottom / tileHeight; ++row)
         for (ptrdiff_t column = near.left / tileWidth; column <= near.right / tileWidth; ++column) {
-            oneByOne();
             state.isNear[row * state.tileColumns() + column] = true;
         }
 }

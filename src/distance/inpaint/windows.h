@@ -58,7 +58,6 @@ public:
         for (const Neighbour *q = state.disk.data(), *end = q + state.disk.size(); q < end;) {
             const int n = std::min(q->inRow, 4);
             auto visitEach = [&](const auto&... values) {
-#pragma GCC unroll 4
                 for (int i = 0; i < 4; ++i)
                     if (i < n) visit(Offset{filled(q[i].dx), filled(q[i].dy), q[i].factor}, values[i]...);
             };

@@ -126,7 +126,7 @@ void handOutLabels(const KeyPlanes& planes, const Image<Label>& marker)
     for (ptrdiff_t y = 0; y < marker.height; ++y) {
         uint8_t* const parents = planes.parents + y * planes.pitch;
         Label* const labels = marker.row(y);
-        for (ptrdiff_t x = 0, width = marker.width; x < width; ++x) {
+        for (ptrdiff_t x = 0; x < marker.width; ++x) {
             const Label found = walk(parents + x, labels + x, [](uint8_t&, Label&) {});
             walk(parents + x, labels + x, [found](uint8_t& parent, Label& label) { parent = itself, label = found; });
         }

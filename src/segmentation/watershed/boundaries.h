@@ -15,7 +15,7 @@ constexpr uint64_t everySecondOfRuns(uint64_t bits)
     return bits & (runsFromEvenBits ^ ~even);
 }
 
-// `neighbours` is 4 or 8, or 2 for a row that has none above it.
+// `neighbours` is 4 or 8, or 2 for a row that has none above it. Without `flatten`, 16-bit labels take a third longer.
 template<int neighbours, class Label>
 [[gnu::flatten]] void markBoundariesOfRow(Label* row, const Label* above, ptrdiff_t width, Label mark)
 {

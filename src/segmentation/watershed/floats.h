@@ -71,9 +71,9 @@ template<QoriNormCode norm, int way, int side>
 class RowOfLevels
 {
 public:
-    // Tells whether any pixel changed.
-    [[gnu::flatten, gnu::noinline]] static bool sweep(const LevelPlanes& planes, const Image<const float>& relief,
-                                                      const Image<uint16_t>& marker, ptrdiff_t y)
+    // Tells whether any pixel changed. Without `flatten` it takes a tenth longer.
+    [[gnu::flatten]] static bool sweep(const LevelPlanes& planes, const Image<const float>& relief,
+                                       const Image<uint16_t>& marker, ptrdiff_t y)
     {
         const RowOfLevels row(planes, relief, marker, y);
         // A row that has been swept has labels everywhere, or nowhere.
@@ -167,7 +167,6 @@ private:
     {
         const Ints parent = loadAs<int32_t>(parents + x), label = loadAs<int32_t>(labels + x);
         Ints parentsLabel{};
-#pragma GCC unroll 8
         for (int i = 0; i < (hasDiagonals(norm) ? 8 : 4); ++i) {
             const uint16_t* const row = rowsTo[i] < 0 ? above : rowsTo[i] > 0 ? below : labels;
             parentsLabel |= (parent == i) & loadAs<int32_t>(row + x + columnsTo[i]);

@@ -38,7 +38,7 @@ private:
     {
         uint32_t* const key = keys + y * pitch;
         uint16_t* const floor = floors + y * pitch;
-        for (ptrdiff_t x = 0, end = width; x < end; ++x) {
+        for (ptrdiff_t x = 0; x < width; ++x) {
             const uint32_t lowest = uint32_t(levels[x]) << levelShift;
             floor[x] = lowest >> floorShift;
             key[x] = labels[x] ? lowest : unreached;
@@ -64,7 +64,7 @@ public:
     // `row.examine<way>(unit)` does so for one. With `Row::hearsDiagonals` the units diagonal to a change are due as
     // well; with `Row::hasBlocks` a unit that changed going right is itself due going left.
     template<class Row>
-    [[gnu::flatten]] bool sweep(ptrdiff_t y, bool all, const Row row) const
+    bool sweep(ptrdiff_t y, bool all, const Row& row) const
     {
         const uint64_t everything = all ? ~uint64_t(0) : 0;
         uint64_t anyChange = 0;
@@ -92,8 +92,9 @@ private:
     uint64_t changesBefore(ptrdiff_t i) const { return i > 0 ? changed[i - 1] >> 63 : 0; }
     uint64_t changesBehind(ptrdiff_t i) const { return i + 1 < words ? changed[i + 1] << 63 : 0; }
 
+    // The row is a copy that no store can change: else fast marching takes up to 9 % longer.
     template<int way, class Row>
-    uint64_t visit(ptrdiff_t i, uint64_t first, const Row& row) const
+    uint64_t visit(ptrdiff_t i, uint64_t first, const Row row) const
     {
         return examineBits<way>(first, std::min<ptrdiff_t>(units - 64 * i, 64),
                                 [&](int place) { return row.template examine<way>(64 * i + place); });

@@ -72,9 +72,10 @@ public:
     {
     }
 
-    // A pixel takes a lower key. With it or without, it follows its parent's label.
+    // A pixel takes a lower key. With it or without, it follows its parent's label. Without `flatten`,
+    // the sweeps take a third longer.
     template<int way>
-    bool examine(ptrdiff_t x) const
+    [[gnu::flatten]] bool examine(ptrdiff_t x) const
     {
         const KeyOffer best = offer(keys + x, x, way);
         const int64_t key = std::max(best.key, int64_t(floors[x]) << KeyPlanes::floorShift);

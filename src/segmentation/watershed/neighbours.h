@@ -41,7 +41,7 @@ template<class Label>
 constexpr Label lineLabel = std::numeric_limits<Label>::max();
 
 template<class T>
-[[gnu::noinline]] Register<T> loadAtRowEnd(const T* row, ptrdiff_t x, ptrdiff_t width, T outside)
+Register<T> loadAtRowEnd(const T* row, ptrdiff_t x, ptrdiff_t width, T outside)
 {
     const ptrdiff_t from = std::max<ptrdiff_t>(x, 0), n = std::min<ptrdiff_t>(width - from, perRegister<T>);
     const Register<T> inside = choose(firstLanes<T>(n), loadFirst(row + from, n), filled(outside));

@@ -95,13 +95,12 @@ private:
     void rise()
     {
         const NeighbourOffsets to = offsetsIn(pitch);
-        Cell* const plane = cells;
         for (int level = 0; level < LevelQueues::levels; ++level)
             while (!queues.isEmpty(level)) {
-                const ptrdiff_t pixel = queues.pop(level, plane, to[south]);
-                const Label label = plane[pixel].label;
-                for (const int i : SetBits{dryAround<neighbours>(plane + pixel, to)}) {
-                    Cell* const reached = plane + pixel + to[i];
+                const ptrdiff_t pixel = queues.pop(level, cells, to[south]);
+                const Label label = cells[pixel].label;
+                for (const int i : SetBits{dryAround<neighbours>(cells + pixel, to)}) {
+                    Cell* const reached = cells + pixel + to[i];
                     reached->label = lineNeighbours ? soleLabel<lineNeighbours>(0, reached, to) : label;
                     queues.push(larger<int>(reached->level, level), pixel + to[i]);
                 }
