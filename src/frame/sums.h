@@ -176,7 +176,9 @@ struct IntegerSums
 template<class Where>
 Register<int16_t> wordsOf(const Samples<SixteenFrom, Where>& x, ptrdiff_t i)
 {
-    return loadAs<int16_t>(x.address(i));
+    Register<int16_t> words = loadAs<int16_t>(x.address(i));
+    asm("" : "+x"(words)); // else they are read and widened anew for each half: up to a twelfth slower
+    return words;
 }
 
 // Rare. Vectors or much code here would push the taps of the usual sum out of their registers: up to a sixth slower.
