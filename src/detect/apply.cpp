@@ -94,9 +94,11 @@ void clearBytes(uint8_t* p, ptrdiff_t count, uint32_t bits)
     std::memcpy(p, &bytes, count);
 }
 
-// Takes the rejected candidates of a batch from the mask, and counts the others.
+// Takes the rejected candidates of a batch from the mask, and counts the others. Without the attributes it takes a
+// twentieth longer where few are left.
 template<class Arithmetic, class T, class Value>
-int judge(const Scene<T, Value>& scene, Arithmetic arithmetic, const Batch& batch, auto read)
+[[gnu::flatten, gnu::noinline]] int judge(const Scene<T, Value>& scene, Arithmetic arithmetic, const Batch& batch,
+                                          auto read)
 {
     const T* places[2][groupsAtOnce]; // in the upright table and in the tilted one
     Register<Value> norms[groupsAtOnce];

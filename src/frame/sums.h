@@ -139,8 +139,9 @@ struct ExactTaps : Kernel<N, int16_t>
 {
     bool narrow; // no sum of theirs leaves 32 bits
 
-    int pair(ptrdiff_t i) const { return std::bit_cast<int>(std::array{(*this)[i], (*this)[i + 1]}); }
-    int single(ptrdiff_t i) const { return uint16_t((*this)[i]); } // paired with 0
+    // Straight from the array, GCC loads a pair at once: through `[]` nine taps take a seventh longer.
+    int pair(ptrdiff_t i) const { return std::bit_cast<int>(std::array{this->taps[i], this->taps[i + 1]}); }
+    int single(ptrdiff_t i) const { return uint16_t(this->taps[i]); } // paired with 0
 };
 
 template<class Sample, int N>
@@ -181,9 +182,11 @@ Register<int16_t> wordsOf(const Samples<SixteenFrom, Where>& x, ptrdiff_t i)
     return words;
 }
 
-// Rare. Vectors or much code here would push the taps of the usual sum out of their registers: up to a sixth slower.
+// Rare. A call, vectors or much code here would push the taps of the usual sum out of their registers: up to a sixth
+// slower.
 template<int N, class Where>
-Woven longExactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k, Samples<SixteenFrom, Where> x)
+[[gnu::always_inline]] inline Woven longExactSum(ptrdiff_t from, ptrdiff_t to, const ExactTaps<N>& k,
+                                                 Samples<SixteenFrom, Where> x)
 {
     float rounded[16];
 #pragma GCC unroll 1

@@ -62,9 +62,10 @@ struct Sweep
     }
     static V fromFirstHalf(V v, V none) { return Row::template moved<lanes / 2>(Row::lastOfHalves(v), none); }
 
-    // Joins the row with another one, perhaps itself, and sweeps it. Tells whether it has changed.
+    // Joins the row with another one, perhaps itself, and sweeps it. Tells whether it has changed. (Inlined, it gets
+    // GCC to warn of reads before the copies, which there are none of.)
     template<bool widened>
-    static bool run(T* row, const T* maskRow, const T* other, ptrdiff_t width)
+    [[gnu::noinline]] static bool run(T* row, const T* maskRow, const T* other, ptrdiff_t width)
     {
         if (width < lanes) {
             T whole[3][lanes];

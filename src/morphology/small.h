@@ -69,6 +69,7 @@ void filterSmallRow(T* out, ptrdiff_t n, const T* const* window, const T* before
 
     V before = load(beforeRow), v = down(0);
     ptrdiff_t x = 0;
+#pragma GCC unroll 2
     for (; x + 2 * lanes <= n; x += lanes) {
         const V behind = down(x + lanes);
         write(x, shiftedUp(v, before), v, shiftedDown(v, behind));
@@ -106,7 +107,7 @@ template<class Window, int channels, class T>
 
     // The pixels beyond the ends are made for a few rows at once: a register waits long if its elements were written
     // just before it is read. Row by row, small pictures take up to twice as long.
-    constexpr int band = 16;
+    constexpr int band = 8;
     const RowsOf<T> rowAt(source, -reach, side, work);
     const T* rows[band + side - 1];
     T ends[band][2 * lanes] = {}; // which meet in the middle
