@@ -130,6 +130,25 @@ TEST(Fixed, AppliesItsKernels)
     }
 }
 
+// The words of large images go past the caches, where their rows begin with a cache line. Those of their halves don't.
+TEST(Fixed, LargeImagesEqualTheirHalves)
+{
+    constexpr int width = 2061, height = 2048, half = height / 2, pitch = 2080; // a multiple of 32
+    std::vector<uint8_t> src(width * height), buffer(1 << 18);
+    for (size_t i = 0; i < src.size(); ++i) src[i] = uint8_t(i * i >> 7);
+    std::vector<int16_t> memory(pitch * height + 32), halves(pitch * height);
+    int16_t* const whole = memory.data() + (-uintptr_t(memory.data()) % 64) / 2;
+    auto filter = [&](int16_t* dst, int y, int rows, QoriBorderWord border) {
+        return laplacian8u.run(&src[y * width], width, dst + y * pitch, 2 * pitch, {width, rows}, qoriMask3x3, border,
+                               0, buffer.data());
+    };
+    ASSERT_EQ(filter(whole, 0, height, qoriEdgeReplicate), 0);
+    ASSERT_EQ(filter(halves.data(), 0, half, qoriEdgeReplicate | qoriEdgeMemBottom), 0);
+    ASSERT_EQ(filter(halves.data(), half, half, qoriEdgeReplicate | qoriEdgeMemTop), 0);
+    for (int y = 0; y < height; ++y)
+        ASSERT_TRUE(std::equal(whole + y * pitch, whole + y * pitch + width, &halves[y * pitch])) << "row " << y;
+}
+
 TEST(Fixed, RoundsTheMeansOfAllSums)
 {
     for (int sum = 0; sum <= 25 * 255; ++sum) {
@@ -367,9 +386,9 @@ static void checkSharpening(const Kernel& kernel, int divisor = 1)
             const TestImage before = dst;
             const T value[]{7, 8, 9, 10};
             const WorkBuffer buffer(size_t(filterBytes<Filter>(width * channels)));
-            filterWindows<Filter, channels, keepFourth>(
-                qor::Image<const T>{src.data(), src.step(), width, 4, channels},
-                qor::Image<T>{dst.data(), dst.step(), width, 4, channels}, qor::Border(border), value, buffer.data());
+            filterWindows<Filter, channels, keepFourth>(qor::Image<const T>{src.data(), src.step(), width, 4, channels},
+                                                        qor::Image<T>{dst.data(), dst.step(), width, 4, channels},
+                                                        qor::Border(border), value, buffer.data());
             const Bordered source{src, border, value};
             ASSERT_TRUE(samePixels(dst, [&](int x, int y, int channel) {
                 if (keepFourth && channel == 3) return before.at(x, y, 3);

@@ -21,6 +21,9 @@ public:
                                  window};
         const SourceRows rows(from, border.columns, value);
 
+        // Words of a large image go past the caches, which halves the time of 4000x3000 pixels.
+        const bool isStreamed = sizeof(To) == 2 && rowBytes<To>(to.width, 1) * to.height >= 8 << 20;
+
         ptrdiff_t waiting = madeUp; // the last row of the next window, if it has yet to be summed
         int16_t* itsSums = nullptr;
         auto makeRow = [&](ptrdiff_t y, int16_t* out) {
@@ -38,11 +41,13 @@ public:
         auto writeRow = [&](ptrdiff_t y, const int16_t* const* sums) {
             To narrow[copiedWidth];
             To* const out = from.width < leastWidth ? narrow : to.row(y);
+            // Whole cache lines, and none that the last blocks of the row, which overlap, would write once more.
+            const ptrdiff_t streamedTo = isStreamed && uintptr_t(out) % 64 == 0 ? width - 3 * 32 - reach : 0;
             auto write = [=, above = held<size - 1>(sums)](ptrdiff_t x, ptrdiff_t place, const Sums& newest) {
                 std::array<Sums, size> window;
                 for (int i = 0; i + 1 < size; ++i) window[i] = loadSums(above[i] + place, stride);
                 window[size - 1] = newest;
-                storeBlock(out + x, joined(window, &Halves::even), joined(window, &Halves::odd));
+                storeBlock(out + x, joined(window, &Halves::even), joined(window, &Halves::odd), x < streamedTo);
             };
             if (waiting != madeUp) {
                 rows.sumAlong(std::exchange(waiting, madeUp), [=](ptrdiff_t x, ptrdiff_t place, const Sums& sums) {
@@ -57,6 +62,7 @@ public:
             if (out == narrow) std::copy_n(narrow, to.width, to.row(y));
         };
         filterRows(ring, from.height, reach, border.rows, makeRow, writeRow);
+        if (isStreamed) _mm_sfence();
     }
 
 private:
@@ -103,12 +109,18 @@ private:
         });
         return result;
     }
-    static void storeBlock(uint8_t* out, Words even, Words odd) { store(out, Pixels(even.bits | odd.bits << 8)); }
-    static void storeBlock(int16_t* out, Words even, Words odd)
+    static void storeBlock(uint8_t* out, Words even, Words odd, bool) { store(out, Pixels(even.bits | odd.bits << 8)); }
+    static void storeBlock(int16_t* out, Words even, Words odd, bool isStreamed)
     {
         const auto [low, high] = interleavedInHalves(even.values(), odd.values());
-        store(out, halves<0, 2>(low, high));
-        store(out + 16, halves<1, 3>(low, high));
+        const auto first = halves<0, 2>(low, high), second = halves<1, 3>(low, high);
+        if (isStreamed) {
+            stream(out, first);
+            stream(out + 16, second);
+        } else {
+            store(out, first);
+            store(out + 16, second);
+        }
     }
 
     // Calls work(x, place, side) for blocks of 32 pixels, whose sums lie at `place`. Only the windows of the first and
