@@ -18,14 +18,14 @@ struct Ring
 // Calls make(y, results) once for each row that is in memory, in order, and make(madeUp, results) for a constant row;
 // then write(y, window) for each output row, whose window holds the results of ring.count rows, `above` of them above
 // it. When row y is written, no row up to it is needed any more: the output may take the place of the source.
-// The window is centred or, if even, has one row more below than above; then `ends` must not reach beyond it in memory,
-// or mirror inside.
+// The window is centred or, if even, has one row more below than above. With an even one, `ends` must either mirror
+// inside or have no more rows in memory than the window reaches: else a row below may stand for one that never enters.
 template<class T, class Make, class Write>
 void filterRows(const Ring<T>& ring, ptrdiff_t height, ptrdiff_t above, const Ends& ends, Make make, Write write)
 {
     const ptrdiff_t count = ring.count, below = count - 1 - above;
     auto slot = [&](ptrdiff_t y) { return ring.memory + (y + above) % count * ring.stride; };
-    // A division for each row would cost as much as filtering thirty pixels of it.
+    // The slot behind another, without a division.
     auto next = [&, end = slot(-above) + count * ring.stride](T* row) {
         return row + ring.stride == end ? ring.memory : row + ring.stride;
     };
