@@ -6,13 +6,16 @@
 
 namespace qor {
 
-// Room for the results of `count` rows, `stride` elements each, and for as many pointers to them.
+// Room for the results of `count` rows, `stride` elements each, and for as many pointers to them. With a spare row,
+// each output waits until one more is made. That helps where single results of a row are written once more: registers
+// of what was just stored in pieces are slow to load.
 template<class T>
 struct Ring
 {
     T* memory;
     ptrdiff_t stride, count;
     const T** window;
+    ptrdiff_t spare = 0; // or 1
 };
 
 // Calls make(y, results) once for each row that is in memory, in order, and make(madeUp, results) for a constant row;
@@ -23,10 +26,10 @@ struct Ring
 template<class T, class Make, class Write>
 void filterRows(const Ring<T>& ring, ptrdiff_t height, ptrdiff_t above, const Ends& ends, Make make, Write write)
 {
-    const ptrdiff_t count = ring.count, below = count - 1 - above;
-    auto slot = [&](ptrdiff_t y) { return ring.memory + (y + above) % count * ring.stride; };
+    const ptrdiff_t count = ring.count, slots = count + ring.spare, below = count - 1 - above;
+    auto slot = [&](ptrdiff_t y) { return ring.memory + (y + above) % slots * ring.stride; };
     // The slot behind another, without a division.
-    auto next = [&, end = slot(-above) + count * ring.stride](T* row) {
+    auto next = [&, end = slot(-above) + slots * ring.stride](T* row) {
         return row + ring.stride == end ? ring.memory : row + ring.stride;
     };
     // The results of a row that stands for another one, which is still in the ring. In an even window perhaps in the
@@ -37,17 +40,19 @@ void filterRows(const Ring<T>& ring, ptrdiff_t height, ptrdiff_t above, const En
     };
 
     T* newest = ring.memory;
-    for (ptrdiff_t y = -above; y < height + below; ++y, newest = next(newest)) {
-        const ptrdiff_t source = ends.source(y, height);
-        if (source == y || source == madeUp) make(source, newest);
-        else if (y > 0) copyRow(y);
-        if (y < below) continue;
-        if (y == below) // now the originals of the rows above the image are there
+    for (ptrdiff_t y = -above; y < height + below + ring.spare; ++y, newest = next(newest)) {
+        if (const ptrdiff_t source = ends.source(y, height); y < height + below) {
+            if (source == y || source == madeUp) make(source, newest);
+            else if (y > 0) copyRow(y);
+        }
+        const ptrdiff_t out = y - below - ring.spare;
+        if (out < 0) continue;
+        if (out == 0) // now the originals of the rows above the image are there
             for (ptrdiff_t top = -above; top < 0; ++top) copyRow(top);
 
         T* row = next(newest);
         for (ptrdiff_t i = 0; i < count; ++i, row = next(row)) ring.window[i] = row;
-        write(y - below, ring.window);
+        write(out, ring.window);
     }
 }
 

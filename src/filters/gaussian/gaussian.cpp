@@ -25,11 +25,12 @@ template<class T, int channels, int size>
 {
     const ptrdiff_t n = dst.values(), r = k.radius(), rowCount = 2 * r + 1, stride = (n + 15) / 16 * 16;
     Workspace memory(buffer);
-    float* const results = memory.take<float>(rowCount * stride, 64);
+    constexpr int spare = size == 3 || size == 5; // a fifth faster on 64 columns
+    float* const results = memory.take<float>((rowCount + spare) * stride, 64);
     // The window and the patch share the rest: a row is made before the window is set up for the next output.
     const float** const window = memory.rest<const float*>();
     T* const patch = memory.rest<T>();
-    const Ring<float> ring{results, stride, rowCount, window};
+    const Ring<float> ring{results, stride, rowCount, window, spare};
     const WindowRows<T> rows{src, border.columns, value, r, r, patch};
     const Output output(dst);
 
