@@ -117,10 +117,9 @@ template<class Window, int channels, class T>
         for (ptrdiff_t i = 0; i < count; ++i) {
             T* end = ends[i] + lanes - reach * channels;
             for (const ptrdiff_t column : columns)
-                for (int c = 0; c < channels; ++c) {
+                for (int c = 0; c < channels; ++c)
                     *end++ = column == madeUp ? source.value[c]
                                               : Window::down([&](int k) { return rows[i + k][column * channels + c]; });
-                }
         }
         for (ptrdiff_t i = 0; i < count; ++i)
             filterSmallRow<Window, channels>(dst.row(y + i), dst.values(), rows + i, ends[i], ends[i] + lanes);

@@ -146,9 +146,8 @@ float finite(float distance)
 void markTiles(const State& state, const Bounds& near)
 {
     for (ptrdiff_t row = near.top / tileHeight; row <= near.bottom / tileHeight; ++row)
-        for (ptrdiff_t column = near.left / tileWidth; column <= near.right / tileWidth; ++column) {
+        for (ptrdiff_t column = near.left / tileWidth; column <= near.right / tileWidth; ++column)
             state.isNear[row * state.tileColumns() + column] = true;
-        }
 }
 
 // From here on the images are those of the box. Floats from +0 up have the order of their bits.

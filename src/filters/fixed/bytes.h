@@ -94,14 +94,11 @@ private:
         return sums;
     }
 
-    // Applies the filter's formula to the sums of the rows in a window.
+    // Applies the filter's formula to the sums of the rows in a window. Any row's will do: they differ in the order of
+    // additions alone, which whole numbers can't tell.
     static Words joined(const std::array<Sums, size>& window, Words Halves::*half)
     {
-        auto column = [&](int sum) {
-            std::array<Words, size> values;
-            for (int i = 0; i < size; ++i) values[i] = window[i][sum].*half;
-            return values;
-        };
+        auto column = [&](int sum) { return windowOf<size>([&](int i) { return window[i][sum].*half; }); };
         Words result;
         Filter::join(0, 0, [&](const auto& formula, const auto&...) {
             if constexpr (kept == 1) result = formula(column(0));
