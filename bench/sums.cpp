@@ -13,12 +13,12 @@ static void measureRows(const std::string& pixels, int taps)
         constexpr int16_t weights[] = {1, 4, 6, 4, 1, 2, 3, 2, 1};
         const ptrdiff_t reach = taps / 2, width = src.size.width;
         T patch[24];
-        const WindowRows<T> rows{{src.data, src.step, width, src.size.height},
-                                 Border(qoriEdgeReplicate).columns,
-                                 nullptr,
-                                 reach,
-                                 reach,
-                                 patch};
+        const WindowRows<T, 1> rows{{src.data, src.step, width, src.size.height},
+                                    Border(qoriEdgeReplicate).columns,
+                                    nullptr,
+                                    reach,
+                                    reach,
+                                    patch};
         auto sum = [=, k = exactTaps<T, N>(weights, taps)](auto x) {
             return 0.0625f * exactSum(0, N ? N : taps, k, x);
         };

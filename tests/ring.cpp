@@ -32,7 +32,8 @@ QorResult smooth(const T* src, int srcStep, T* dst, int dstStep, QoriRegionSize 
     std::fill_n(values, channels, value);
     const float* window[3];
     const Ring<float> ring{Workspace(buffer).take<float>(3 * width), width, 3, window};
-    const WindowRows<T> rows{{src, srcStep, roi.width, roi.height, channels}, edges.columns, values, 1, 1, patch};
+    const WindowRows<T, channels> rows{
+        {src, srcStep, roi.width, roi.height, channels}, edges.columns, values, 1, 1, patch};
 
     auto weigh = [k = std::array{0.25f, 0.5f, 0.25f}](auto x) { return fused<1, 0, 2>(k, x); };
     auto makeRow = [&](ptrdiff_t y, float* out) {

@@ -211,9 +211,11 @@ void copyWithBorder(const Image<const T>& src, const Image<T>& dst, ptrdiff_t le
 // The rows of an image for a window of `before` + 1 + `after` pixels. A long row is read where it lies, and only the
 // windows that leave it are copied. A short one is copied whole, with its ends: one pass instead of three saves a third
 // of the time on 64 pixels.
-template<class T>
+template<class T, int channelCount>
 struct WindowRows
 {
+    static constexpr ptrdiff_t channels = channelCount;
+
     Image<const T> image;
     Ends ends;
     const T* value;
@@ -233,7 +235,7 @@ struct WindowRows
     std::array<Part, 3> parts(ptrdiff_t y, Copy& copy) const
     {
         const T* row = image.row(y);
-        const ptrdiff_t n = image.width, channels = image.channels, reach = before + after;
+        const ptrdiff_t n = image.width, reach = before + after;
         if ((n + reach) * channels <= ptrdiff_t(copy.size())) {
             copyPixels(copy.data(), row, -before, n + after, n, channels, ends, value);
             return {Part{0, n * channels, copy.data()}};

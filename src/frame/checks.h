@@ -27,9 +27,10 @@ QorResult checkSteps(const Image<T>&... images)
     return qorResultOk;
 }
 
-// Null pointers, sizes, steps. The caller tests its other pointers before.
+// Null pointers, sizes, steps. The caller tests its other pointers before. A call would have the images in memory: with
+// one, a norm of 64x48 pixels takes two fifths longer.
 template<class... T>
-QorResult checkImages(const Image<T>&... images)
+[[gnu::always_inline]] inline QorResult checkImages(const Image<T>&... images)
 {
     if ((!images.first || ...)) return qorResultNullPointer;
     if ((isEmpty(images) || ...)) return qorResultBadSize;

@@ -240,7 +240,7 @@ public:
         for (const auto& part : parts) {
             const ptrdiff_t first = std::max(from, part.from), last = std::min(to, part.to);
             if (first >= last) continue;
-            const AlongRow where{part.window, rows.image.channels};
+            const AlongRow where{part.window, rows.channels};
             computeRow(out, first, last, [=, step = rows.image.step](auto at) {
                 // The next row is fetched meanwhile: the processor's own fetching starts anew at every page. For a
                 // copy, this only touches the same few lines each time.
@@ -256,7 +256,7 @@ public:
     {
         const auto* part = parts.data();
         while (x >= part->to) ++part;
-        store(out + x, sum(Samples{One{x}, AlongRow{part->window, rows.image.channels}}));
+        store(out + x, sum(Samples{One{x}, AlongRow{part->window, rows.channels}}));
     }
 
 private:

@@ -16,7 +16,8 @@ constexpr bool isFloat = std::is_same_v<T, float>;
 
 // The usual checks. Some functions look at their sources' steps completely before those of the other images.
 template<bool sourcesFirst, class T, size_t n, class... Others>
-QorResult checkWithSources(const std::array<Image<T>, n>& sources, const Image<Others>&... others)
+[[gnu::always_inline]] inline QorResult checkWithSources(const std::array<Image<T>, n>& sources,
+                                                         const Image<Others>&... others)
 {
     if ((!others.first || ...)) return qorResultNullPointer;
     if (sourcesFirst)

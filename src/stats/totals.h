@@ -46,11 +46,24 @@ private:
 template<class T>
 struct Sum : ExactSum
 {
-    void add(Register<T> v)
+    void add(Register<T> v) { addSums((Sums(v) & UINT16_MAX) + (Sums(v) >> 16)); }
+};
+
+template<>
+class Sum<uint8_t>
+{
+public:
+    void add(Register<uint8_t> v) { sums += sumsOfEight(v); }
+    void widen() {} // sums of 64 bits hold any region
+    Exact total() const
     {
-        if constexpr (sizeof(T) == 1) addSums(Sums(sumsOfEight(v)));
-        else addSums((Sums(v) & UINT16_MAX) + (Sums(v) >> 16));
+        Exact total = 0;
+        for (const uint64_t sum : elements(sums)) total += sum;
+        return total;
     }
+
+private:
+    Register<uint64_t> sums{};
 };
 
 template<class T>

@@ -124,8 +124,7 @@ template<class Filter, int channels = 1, bool keepFourth = false, class From, cl
     const ptrdiff_t width = from.width * channels, stride = sumStride(width);
     const float* window[size];
     const Ring<float> ring{Workspace(buffer).take<float>(size * sums * stride, 64), sums * stride, size, window};
-    const Image<const From> source{from.first, from.step, from.width, from.height, channels};
-    const WindowRows<From> rows{source, border.columns, value, reach, reach, nullptr};
+    const WindowRows<From, channels> rows{from, border.columns, value, reach, reach, nullptr};
     const Output output(to);
 
     auto makeConstantRow = [&](float* out) {
@@ -135,7 +134,7 @@ template<class Filter, int channels = 1, bool keepFourth = false, class From, cl
     };
     auto makeRow = [&](ptrdiff_t y, float* out) {
         if (y == madeUp) return makeConstantRow(out);
-        typename WindowRows<From>::Copy copy;
+        typename WindowRows<From, channels>::Copy copy;
         for (const auto& part : rows.parts(y, copy))
             forEachPlace(part.from, part.to, [=](auto at) {
                 const auto samples = windowOf<size>([=](int i) { return at(part.window + i * channels); });

@@ -31,7 +31,7 @@ template<class T, int channels, int size>
     const float** const window = memory.rest<const float*>();
     T* const patch = memory.rest<T>();
     const Ring<float> ring{results, stride, rowCount, window, spare};
-    const WindowRows<T> rows{src, border.columns, value, r, r, patch};
+    const WindowRows<T, channels> rows{src, border.columns, value, r, r, patch};
     const Output output(dst);
 
     auto makeRow = [&](ptrdiff_t y, float* out) {

@@ -13,7 +13,7 @@ namespace qor::filters::pipeline {
 template<class Src, class Dst, int channels>
 struct RowPass
 {
-    WindowRows<Src> rows;
+    WindowRows<Src, channels> rows;
     Dst* const* out;
     QoriBorderWord border;
     ptrdiff_t start, inside; // where the windows within the row begin, and their number; the others are its ends

@@ -19,13 +19,13 @@ namespace qor::filters::separable {
 namespace {
 
 // Filters row y of the source along itself.
-template<class S, class... Sums>
-void filterRow(const WindowRows<S>& rows, const std::tuple<Stretch<Sums>...>& sums, ptrdiff_t y, float* out)
+template<class S, int channels, class... Sums>
+void filterRow(const WindowRows<S, channels>& rows, const std::tuple<Stretch<Sums>...>& sums, ptrdiff_t y, float* out)
 {
     const RowOfSums run(rows, y, out);
     ptrdiff_t done = 0;
     auto runNext = [&](const auto& stretch) {
-        const ptrdiff_t end = stretch.end * rows.image.channels;
+        const ptrdiff_t end = stretch.end * channels;
         run(std::exchange(done, end), end, stretch.sum);
     };
     std::apply([&](const auto&... stretches) { (runNext(stretches), ...); }, sums);
@@ -57,7 +57,8 @@ void filter(const Image<const S>& src, const Image<D>& dst, const Border& border
     rowEnds.low = std::min(rowEnds.low, before); // no window reaches further
     rowEnds.high = std::min(rowEnds.high, after);
     columnEnds.mirrorInside = true;
-    const WindowRows<S> rows{src, rowEnds, value, before, after, memory.take<S>(3 * (before + after) * channels)};
+    S* const patch = memory.take<S>(3 * (before + after) * channels);
+    const WindowRows<S, channels> rows{src, rowEnds, value, before, after, patch};
 
     auto makeConstantRow = [&](float* out) {
         const float sum = tapSum<S, channels>(row);
