@@ -29,7 +29,7 @@ std::array<ptrdiff_t, 2> wholeLines(const T* row, ptrdiff_t from, ptrdiff_t to, 
 {
     constexpr ptrdiff_t line = 64 / sizeof(T);
     const auto address = reinterpret_cast<uintptr_t>(row + from);
-    if (to - from < 5 * line || address % sizeof(T)) return {to, to};
+    if (to - from < 4 * line || address % sizeof(T)) return {to, to};
     auto end = [=](ptrdiff_t rest) { return rest == 0 || rest >= least ? rest : rest + line; };
     const ptrdiff_t first = from + end(-address % 64 / sizeof(T));
     return {first, to - end((to - first) % line)};
