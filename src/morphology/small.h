@@ -102,8 +102,14 @@ template<class Window, int channels, class T>
 {
     constexpr int side = Window::side, reach = side / 2, lanes = perRegister<T>;
     ptrdiff_t columns[2 * reach]; // that stand for those before the row and behind it
-    for (int i = 0; i < 2 * reach; ++i)
+    bool areAlike = true;         // whether all rows have the same there
+    for (int i = 0; i < 2 * reach; ++i) {
         columns[i] = source.columns.source(i - reach + (i < reach ? 0 : dst.width), dst.width);
+        // A window that holds a repeated pixel holds its original, too, so the neutral value will do. Floats would
+        // tell, by their NaNs and zeros.
+        if (std::is_integral_v<T> && columns[i] >= 0 && columns[i] < dst.width) columns[i] = madeUp;
+        areAlike &= columns[i] == madeUp;
+    }
 
     // The pixels beyond the ends are made for a few rows at once: a register waits long if its elements were written
     // just before it is read. Row by row, small pictures take up to twice as long.
@@ -113,8 +119,13 @@ template<class Window, int channels, class T>
     T ends[band][2 * lanes] = {}; // which meet in the middle
     for (ptrdiff_t y = 0; y < dst.height; y += band) {
         const ptrdiff_t count = std::min<ptrdiff_t>(band, dst.height - y);
-        for (ptrdiff_t i = 0; i < count + side - 1; ++i) rows[i] = rowAt(y + i - reach) + source.columns.low * channels;
-        for (ptrdiff_t i = 0; i < count; ++i) {
+        for (ptrdiff_t i = 0; i < count + side - 1; ++i) {
+            rows[i] = rowAt(y + i - reach) + source.columns.low * channels;
+            prefetch(rows[i]); // the processor's own fetching starts anew at every row and page
+            prefetch(rows[i] + dst.values() - 1);
+        }
+        const ptrdiff_t newEnds = !areAlike ? count : y == 0 ? band : 0;
+        for (ptrdiff_t i = 0; i < newEnds; ++i) {
             T* end = ends[i] + lanes - reach * channels;
             for (const ptrdiff_t column : columns)
                 for (int c = 0; c < channels; ++c)
