@@ -40,7 +40,8 @@ public:
     }
 
 private:
-    static constexpr ptrdiff_t lowWindow = 7;
+    // Rows up to here are joined in one pass. For floats that is settled: their NaNs tell the order.
+    static constexpr ptrdiff_t lowWindow = std::is_floating_point_v<T> ? 7 : 4;
 
     // The best of the block's first window from its row i down.
     const T* lowerPart(ptrdiff_t i) const { return i == height - 1 ? lastOfFirstWindow : kept + i * n; }
@@ -73,8 +74,12 @@ void forEachLineOfBox(const Source<T>& source, const QoriRegion& box, Workspace 
 {
     const ptrdiff_t channels = source.image.channels, stride = source.paddedValues();
     const ptrdiff_t together = rowsTogether<T>(stride);
-    T shortRows[sharedLine<T>];
+    T shortRows[sharedLine<T>], theirResults[sharedLine<T>];
     T* const padded = together > 1 ? shortRows : work.take<T>(stride, 32);
+    T* const room = together > 1 ? theirResults : padded;
+    const bool keepsMargins = room != padded && source.hasSameMargins();
+    if (keepsMargins)
+        for (ptrdiff_t i = 0; i < together; ++i) source.makeMargins(padded + i * stride);
     const RowsOf<T> rows(source, box.y, box.height, work);
     SlidingRows<Best> window(rows, source.storedValues(), box.height, work);
 
@@ -82,9 +87,9 @@ void forEachLineOfBox(const Source<T>& source, const QoriRegion& box, Workspace 
         count = std::min(together, source.image.height - y);
         for (ptrdiff_t i = 0; i < count; ++i) {
             window.next(y + i + box.y, padded + i * stride + source.storedFrom());
-            source.makeMargins(padded + i * stride);
+            if (!keepsMargins) source.makeMargins(padded + i * stride);
         }
-        Line<PixelPass<Best>> line(padded, (count - 1) * stride + (source.image.width + box.width - 1) * channels);
+        Line<PixelPass<Best>> line(room, (count - 1) * stride + (source.image.width + box.width - 1) * channels);
         line.add(padded + (source.before + box.x) * channels);
         line.widen(box.width, channels);
         line.pass.neutral = neutralUnder(box);

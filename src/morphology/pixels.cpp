@@ -25,6 +25,14 @@ Ends withinReach(Ends ends, ptrdiff_t n, ptrdiff_t side, ptrdiff_t anchor)
     return ends;
 }
 
+// Whether each window that holds a pixel repeated beyond an end of its row holds the original, too.
+bool holdsOriginals(const StructuringElement& element, Edge edge)
+{
+    const QoriRegion& box = element.bounds;
+    const bool isCentred = 2 * box.x + box.width == 1, holdsItsPixel = box.x <= 0 && box.x + box.width > 0;
+    return (element.isBox() || element.isPlus()) && (edge == Edge::mirror ? isCentred : holdsItsPixel);
+}
+
 template<class Best, class T = typename Best::Value>
 void filter(const Call& call, QoriBorderWord word, const StructuringElement& element)
 {
@@ -36,10 +44,13 @@ void filter(const Call& call, QoriBorderWord word, const StructuringElement& ele
     }
 
     const Border border(hasEdgeType(word) ? word : word | qoriEdgeReplicate);
+    Ends columns = withinReach(border.columns, src.width, element.width, element.anchor.x);
+    // Then neutral pixels will do, which are the same for all rows. Floats would tell, by their NaNs and zeros.
+    if (std::is_integral_v<T> && holdsOriginals(element, columns.edge)) columns.edge = Edge::neutral;
     const T neutral[] = {Best::neutral, Best::neutral, Best::neutral, Best::neutral};
     const Source<T> source{src,
                            withinReach(border.rows, src.height, element.height, element.anchor.y),
-                           withinReach(border.columns, src.width, element.width, element.anchor.x),
+                           columns,
                            call.edge() == qoriEdgeConstant ? (const T*)call.value : neutral,
                            element.width / 2,
                            element.width / 2};

@@ -102,14 +102,9 @@ template<class Window, int channels, class T>
 {
     constexpr int side = Window::side, reach = side / 2, lanes = perRegister<T>;
     ptrdiff_t columns[2 * reach]; // that stand for those before the row and behind it
-    bool areAlike = true;         // whether all rows have the same there
-    for (int i = 0; i < 2 * reach; ++i) {
+    for (int i = 0; i < 2 * reach; ++i)
         columns[i] = source.columns.source(i - reach + (i < reach ? 0 : dst.width), dst.width);
-        // A window that holds a repeated pixel holds its original, too, so the neutral value will do. Floats would
-        // tell, by their NaNs and zeros.
-        if (std::is_integral_v<T> && columns[i] >= 0 && columns[i] < dst.width) columns[i] = madeUp;
-        areAlike &= columns[i] == madeUp;
-    }
+    const bool areAlike = std::ranges::count(columns, madeUp) == 2 * reach; // in all rows
 
     // The pixels beyond the ends are made for a few rows at once: a register waits long if its elements were written
     // just before it is read. Row by row, small pictures take up to twice as long.

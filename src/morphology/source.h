@@ -33,6 +33,7 @@ struct Source
     ptrdiff_t storedValues() const { return (columns.low + image.width + columns.high) * image.channels; }
     ptrdiff_t storedFrom() const { return (before - columns.low) * image.channels; }
 
+    bool hasSameMargins() const { return columns.edge == Edge::constant || columns.edge == Edge::neutral; }
     void makeMargins(T* padded) const
     {
         const ptrdiff_t n = image.width, channels = image.channels;
