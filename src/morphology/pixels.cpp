@@ -28,9 +28,10 @@ Ends withinReach(Ends ends, ptrdiff_t n, ptrdiff_t side, ptrdiff_t anchor)
 // Whether each window that holds a pixel repeated beyond an end of its row holds the original, too.
 bool holdsOriginals(const StructuringElement& element, Edge edge)
 {
-    const QoriRegion& box = element.bounds;
-    const bool isCentred = 2 * box.x + box.width == 1, holdsItsPixel = box.x <= 0 && box.x + box.width > 0;
-    return (element.isBox() || element.isPlus()) && (edge == Edge::mirror ? isCentred : holdsItsPixel);
+    return std::ranges::all_of(element.runs, [&](Run run) {
+        const int32_t first = element.startOf(run).x, end = first + run.length;
+        return edge == Edge::mirror ? first + end == 1 : first <= 0 && end > 0;
+    });
 }
 
 template<class Best, class T = typename Best::Value>

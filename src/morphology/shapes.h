@@ -53,7 +53,7 @@ void filterShape(const Source<T>& source, const Image<T>& dst, const Structuring
 
     // For rows that share a line, the ring goes on behind its end with copies of its first ones. All that lies on the
     // stack: the buffer may be that of a larger region, which need not have more room.
-    T shortRows[12 * sharedLine<T>];
+    T shortRows[16 * sharedLine<T>];
     const ptrdiff_t fitting = ptrdiff_t(sizeof shortRows - 64) / ptrdiff_t(stride * sizeof(T));
     const ptrdiff_t together = shared ? std::clamp<ptrdiff_t>((fitting - shared) / 3, 1, rowsTogether<T>(stride)) : 1;
     if (together > 1) work = Workspace(shortRows);
@@ -62,6 +62,7 @@ void filterShape(const Source<T>& source, const Image<T>& dst, const Structuring
     // A mask of one row has no room but that of the ring, which a single run may use up.
     T* const room = shared ? work.take<T>(together * stride, 32) : ring;
     auto wrapped = [=](auto* row) { return row < ring + ringValues ? row : row - ringValues; };
+    const bool keepsMargins = room != ring && source.hasSameMargins();
 
     const Members members(element);
     const bool alwaysByMembers = members.areFew() || (!shared && element.runs.size() > 1);
@@ -70,7 +71,8 @@ void filterShape(const Source<T>& source, const Image<T>& dst, const Structuring
     for (ptrdiff_t y = 0, count; y < dst.height; y += count) {
         count = std::min(together, dst.height - y);
         for (; made < y + count + shared; ++made) {
-            source.makeRow(made - element.anchor.y, next);
+            const bool hasMargins = keepsMargins && made >= shared + together; // from the row whose place it takes
+            source.makeRow(made - element.anchor.y, next, hasMargins);
             if (!alwaysByMembers && orderShows(next, stride)) lastByMembers = made;
             if (next < ring + repeated * stride) std::copy_n(next, stride, next + ringValues);
             next = wrapped(next + stride);

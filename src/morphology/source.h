@@ -45,13 +45,15 @@ struct Source
         make(n + columns.high, n + after);
     }
 
-    // Row y, whether it is in memory or made up.
-    void makeRow(ptrdiff_t y, T* padded) const
+    // Row y, whether it is in memory or made up. Its margins may be there already.
+    void makeRow(ptrdiff_t y, T* padded, bool hasMargins) const
     {
         const ptrdiff_t row = rows.source(y, image.height);
         if (row == madeUp) return makeConstantRow(padded);
-        continueRow(padded, image.row(row), -before, image.width + after, image.width, columns, value,
-                    image.channels * sizeof(T));
+        if (hasMargins) std::copy_n(stored(row), storedValues(), padded + storedFrom());
+        else
+            continueRow(padded, image.row(row), -before, image.width + after, image.width, columns, value,
+                        image.channels * sizeof(T));
     }
 
     void makeConstantRow(T* padded) const
