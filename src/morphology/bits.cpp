@@ -10,6 +10,7 @@
 #include "frame/entry.h"
 #include "morphology/oddities.h"
 #include "morphology/sizes.h"
+#include "morphology/source.h"
 #include "qorcv/morphology.h"
 
 namespace qor::morphology {
@@ -39,6 +40,7 @@ public:
     PaddedRows(const Call& call, const StructuringElement& element, uint8_t neutral, int least)
         : src(call.src), roi(call.roi), border(call.border), before(element.anchor.x),
           begin(least + ((src.bitOffset - before - least) & 7)), end(begin + roi.width + element.width - 1),
+          hasSameMargins(border.columns.edge != Edge::replicate || holdsOriginals(element, Edge::replicate)),
           value(call.edge() == qoriEdgeConstant ? -(*(const uint8_t*)call.value != 0) : neutral)
     {
     }
@@ -46,23 +48,26 @@ public:
     ptrdiff_t firstBit() const { return begin; }
     ptrdiff_t stride() const { return (end + 7) / 8; }
 
-    // Writes a register further than the row goes.
-    void write(ptrdiff_t y, uint8_t* out) const
+    // Writes up to a register further than the row goes. `replacesRow` tells that another row was there.
+    void write(ptrdiff_t y, uint8_t* out, bool replacesRow) const
     {
         const ptrdiff_t source = border.rows.source(y, roi.height);
         if (source == madeUp) return fillBits(out, 0, end, value);
 
         const BitsFrom<const uint8_t> row = rowOf(src, source);
         auto marginAt = [&](BitsFrom<const uint8_t> pixel) -> uint8_t {
-            return border.columns.edge == Edge::replicate ? -(*pixel.firstByte() >> pixel.firstBit() & 1) : value;
+            return hasSameMargins ? value : -(*pixel.firstByte() >> pixel.firstBit() & 1);
         };
         const ptrdiff_t first = begin + before, from = border.columns.low ? begin : first;
         const ptrdiff_t to = border.columns.high ? end : first + roi.width;
         uint8_t* const copied = out + from / 8;
-        fillBits(out, 0, from, marginAt(row));
+        const bool keepsMargins = replacesRow && hasSameMargins; // but for the bits that come with the copied bytes
+        if (!keepsMargins) fillBits(out, 0, from, marginAt(row));
         std::copy_n((row + (from - first)).firstByte(), (to + 7) / 8 - from / 8, copied);
         replaceBits(*copied, marginAt(row), (1 << from % 8) - 1);
-        if (to < end) fillBits(out, to, end, marginAt(row + (roi.width - 1)));
+        if (to == end) return;
+        if (keepsMargins) replaceBits(out[to / 8], value, 0xFF << to % 8);
+        else fillBits(out, to, end, marginAt(row + (roi.width - 1)));
     }
 
 private:
@@ -70,6 +75,7 @@ private:
     const QoriRegionSizeL roi;
     const Border border;
     const ptrdiff_t before, begin, end;
+    const bool hasSameMargins;
     const uint8_t value;
 };
 
@@ -139,7 +145,10 @@ void filter(const Call& call, StructuringElement element)
     const ptrdiff_t shared = element.height - 1, pitch = 8 * stride;
     for (ptrdiff_t top = 0, count; top < height; top += count) {
         count = std::min<ptrdiff_t>(bandRows - shared, height - top);
-        for (ptrdiff_t i = 0; i < count + shared; ++i) rows.write(top - element.anchor.y + i, band + i * stride);
+        const ptrdiff_t kept = top > 0 ? shared : 0; // from the band before
+        std::copy_n(band + (bandRows - kept) * stride, kept * stride, band);
+        for (ptrdiff_t i = kept; i < count + shared; ++i)
+            rows.write(top - element.anchor.y + i, band + i * stride, top > 0);
         const ptrdiff_t length = (count - 1) * pitch + firstResult + width, skipped = rows.firstBit() - firstResult;
         const uint8_t* const results = lineOfBand<BitPass<Best>>(band, pitch, skipped, length, element, room).settle();
         for (ptrdiff_t i = 0; i < count; ++i)

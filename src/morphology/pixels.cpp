@@ -25,15 +25,6 @@ Ends withinReach(Ends ends, ptrdiff_t n, ptrdiff_t side, ptrdiff_t anchor)
     return ends;
 }
 
-// Whether each window that holds a pixel repeated beyond an end of its row holds the original, too.
-bool holdsOriginals(const StructuringElement& element, Edge edge)
-{
-    return std::ranges::all_of(element.runs, [&](Run run) {
-        const int32_t first = element.startOf(run).x, end = first + run.length;
-        return edge == Edge::mirror ? first + end == 1 : first <= 0 && end > 0;
-    });
-}
-
 template<class Best, class T = typename Best::Value>
 void filter(const Call& call, QoriBorderWord word, const StructuringElement& element)
 {
@@ -46,7 +37,7 @@ void filter(const Call& call, QoriBorderWord word, const StructuringElement& ele
 
     const Border border(hasEdgeType(word) ? word : word | qoriEdgeReplicate);
     Ends columns = withinReach(border.columns, src.width, element.width, element.anchor.x);
-    // Then neutral pixels will do, which are the same for all rows. Floats would tell, by their NaNs and zeros.
+    // Floats would tell neutral pixels from repeated ones, by their NaNs and zeros.
     if (std::is_integral_v<T> && holdsOriginals(element, columns.edge)) columns.edge = Edge::neutral;
     const T neutral[] = {Best::neutral, Best::neutral, Best::neutral, Best::neutral};
     const Source<T> source{src,

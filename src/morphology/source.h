@@ -2,8 +2,20 @@
 #pragma once
 
 #include "border/border.h"
+#include "morphology/element.h"
 
 namespace qor::morphology {
+
+// Whether each window that holds a pixel repeated beyond an end of its row holds the original, too. Then the neutral
+// value does as well there, and all rows have the same margins.
+inline bool holdsOriginals(const StructuringElement& element, Edge edge)
+{
+    auto doMembers = [=](int32_t first, int32_t count) { // side by side in a row of the mask
+        return edge == Edge::mirror ? 2 * first + count == 1 : first <= 0 && first + count > 0;
+    };
+    if (element.isBox()) return doMembers(element.bounds.x, element.bounds.width);
+    return std::ranges::all_of(element.runs, [&](Run run) { return doMembers(element.startOf(run).x, run.length); });
+}
 
 // Writes the positions [from, to) of a row of n pixels that goes on as `ends` say. One copy serves all types;
 // inlined, it slows small pictures by a tenth.
