@@ -50,9 +50,11 @@ QorResult copy(const In* src, int32_t srcStep, Out* dst, int32_t dstStep, QoriRe
     return copyScaled(src, srcStep, dst, dstStep, roi, dx, dy, 0);
 }
 
+// Without `flatten`, small windows take a tenth longer.
 template<class In, class Out>
-QorResult windowScaled(const In* src, int32_t srcStep, QoriRegionSize srcSize, Out* dst, int32_t dstStep,
-                       QoriRegionSize dstSize, QoriPos32f centre, QoriPos* first, QoriPos* last, int32_t scale)
+[[gnu::flatten]] QorResult windowScaled(const In* src, int32_t srcStep, QoriRegionSize srcSize, Out* dst,
+                                        int32_t dstStep, QoriRegionSize dstSize, QoriPos32f centre, QoriPos* first,
+                                        QoriPos* last, int32_t scale)
 {
     const auto image = imageOf(src, srcStep, srcSize);
     const auto window = imageOf(dst, dstStep, dstSize);
