@@ -38,7 +38,9 @@ public:
         const ptrdiff_t from = inFours ? 4 : std::max(margin, 1), to = width - margin;
         if (y < std::max(margin, 1) || isBottom(y) || to - from < lanes) {
             lowerPixels(y, 0, width);
-        } else if constexpr (isFloat && way < 0) {
+        } else if constexpr (!isFloat) {
+            lowerGroups(y, 0, width);
+        } else if constexpr (way < 0) {
             const ptrdiff_t rows = std::min<ptrdiff_t>(8, height - y);
             lowerTogether(y, rows, from, to);
             return y + rows;
@@ -115,16 +117,22 @@ private:
         *pixel(x, y) = T(lowest);
     }
 
-    // Lowers the pixels at a place by their neighbours in the rows before.
-    V fromRowsBefore(V v, const T* place) const
+    enum class End { first, none, last }; // of a row, where a register lacks some neighbours
+
+    // Lowers the pixels from `here` on by their neighbours in the rows before.
+    V fromRowsBefore(V v, const T* here, End end) const
     {
-        auto at = [&](int dx, int dy) { return load(place + way * dx + dy * stride); };
-        v = smaller(v, plus(at(0, -1), weights(mask.axial)));
-        if constexpr (kinds > 1) v = smaller(v, plus(smaller(at(-1, -1), at(1, -1)), weights(mask.diagonal)));
-        if constexpr (kinds > 2) {
-            const V knights = smaller(smaller(at(-2, -1), at(2, -1)), smaller(at(-1, -2), at(1, -2)));
-            v = smaller(v, plus(knights, weights(mask.knight)));
-        }
+        // The lower one of the two that lie so far to the sides of each pixel.
+        auto beside = [&](auto distance, int dy) {
+            const T* const row = here + dy * stride;
+            const V none = filled(farthest<T>);
+            return smaller(
+                end == End::first ? Row::template moved<distance>(load(row), none) : load(row - way * distance),
+                end == End::last ? Along<-way>::template moved<distance>(load(row), none) : load(row + way * distance));
+        };
+        v = smaller(v, plus(load(here - stride), weights(mask.axial)));
+        if constexpr (kinds > 1) v = smaller(v, plus(beside(one, -1), weights(mask.diagonal)));
+        if constexpr (kinds > 2) v = smaller(v, plus(smaller(beside(two, -1), beside(one, -2)), weights(mask.knight)));
         return v;
     }
 
@@ -140,16 +148,18 @@ private:
         }
     }
 
-    // Whole groups of the pixels [from, to). Returns the first pixel that is left.
-    ptrdiff_t lowerGroups(ptrdiff_t y, ptrdiff_t from, ptrdiff_t to) const
+    // Whole groups of the pixels [from, to); of integers a whole row. Returns the first pixel that is left. Without
+    // `flatten`, maps of words take a third longer.
+    [[gnu::flatten]] ptrdiff_t lowerGroups(ptrdiff_t y, ptrdiff_t from, ptrdiff_t to) const
     {
         const Pass pass = *this; // a copy that no store can change: else integers take up to 40 % longer
         const V whole = weights(group * mask.axial);
-        V before = filled(*pixel(from - 1, y)); // the last pixel before the group
-        auto withinGroups = [&](ptrdiff_t x) {
+        V before = filled(from > 0 ? *pixel(from - 1, y) : farthest<T>); // the last pixel before the group
+        auto withinGroups = [&](ptrdiff_t x, End end) {
             T* const here = pass.place(x, y);
             const V v = load(here);
-            return inFours ? pass.fromRowsBefore(pass.chained(v), here) : pass.chained(pass.fromRowsBefore(v, here));
+            return inFours ? pass.fromRowsBefore(pass.chained(v), here, end)
+                           : pass.chained(pass.fromRowsBefore(v, here, end));
         };
         auto lowerRegister = [&](ptrdiff_t x, V v) {
             const V ends = Row::lastOfHalves(v), low = halves<0, 0>(ends, ends), high = halves<1, 1>(ends, ends);
@@ -158,14 +168,23 @@ private:
             store(pass.place(x, y), smaller(v, plus(entries, pass.ramp)));
             before = smaller(way > 0 ? high : low, plus(between, whole));
         };
-        // The last register overlaps the one before it. What is read now need not wait until that is stored: small
-        // maps take a quarter less.
-        const V last = withinGroups(to - lanes);
         ptrdiff_t x = from;
-        for (; x <= to - lanes; x += lanes) lowerRegister(x, withinGroups(x));
-        if (inFours || x == to) return x;
-        before = filled(*pixel(to - lanes - 1, y));
-        lowerRegister(to - lanes, last);
+        if constexpr (inFours) {
+            for (; x <= to - lanes; x += lanes) lowerRegister(x, withinGroups(x, End::none));
+            return x;
+        }
+        // The last registers may overlap those before them. What is read now need not wait until these are stored: on
+        // small maps this saves a quarter.
+        const V last = withinGroups(to - lanes, End::last);
+        auto lowerAnew = [&](ptrdiff_t x, V v) {
+            before = filled(*pixel(x - 1, y));
+            lowerRegister(x, v);
+        };
+        lowerRegister(0, withinGroups(0, End::first));
+        for (x = lanes; x + lanes + margin <= to; x += lanes) lowerRegister(x, withinGroups(x, End::none));
+        if (x + lanes < to) lowerAnew(to - lanes - margin, withinGroups(to - lanes - margin, End::none));
+        if (x + lanes == to) lowerRegister(x, last);
+        else lowerAnew(to - lanes, last);
         return to;
     }
 
@@ -188,7 +207,7 @@ private:
                         if (0 <= reached(i) && reached(i) < count) work(i);
             };
             auto here = [&](int i) { return place(from + reached(i) * lanes, y + i); };
-            forEachInside([&](int i) { v[i] = fromRowsBefore(load(here(i)), here(i)); });
+            forEachInside([&](int i) { v[i] = fromRowsBefore(load(here(i)), here(i), End::none); });
             transpose(v);
             V before = load(last);
             for (int i = 7; i >= 0; --i) before = v[i] = smaller(v[i], before + mask.axial);
