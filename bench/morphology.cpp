@@ -81,7 +81,7 @@ void bench::cases()
 {
     const Form<uint8_t> bytes{"8u_C1R_L", qorPixel8u, 1, qoriDilate_8u_C1R_L, qoriMorphTophat_8u_C1R_L};
     allMasks(bytes);
-    dilate(bytes, square(3), false, "64x48, ", small);
+    for (const Cells& mask : {square(3), square(15), disc(15)}) dilate(bytes, mask, false, "64x48, ", small);
     allMasks<float>({"32f_C1R_L", qorPixel32f, 1, qoriDilate_32f_C1R_L, qoriMorphTophat_32f_C1R_L});
     twoMasks<uint8_t>({"8u_C3R_L", qorPixel8u, 3, qoriDilate_8u_C3R_L, nullptr});
     twoMasks<int16_t>({"16s_C1R_L", qorPixel16s, 1, qoriDilate_16s_C1R_L, nullptr});

@@ -46,10 +46,10 @@ TEST(Lanes, StoreRoundsToEvenAndSaturates)
 
 TEST(Lanes, ARowMayBeWrittenOverOneThatIsRead)
 {
-    for (int n = 1; n <= 50; ++n)
+    for (int n = 1; n <= 120; ++n) // from 64 on they are streamed
         for (const bool stream : {false, true}) {
-            float row[53], expected[50];
-            for (int i = 0; i < 53; ++i) row[i] = float(i * i);
+            float row[123], expected[120];
+            for (int i = 0; i < 123; ++i) row[i] = float(i * i);
             for (int i = 0; i < n; ++i) expected[i] = row[i] + row[i + 3];
             auto sum = [&row](auto at) { return at(row) + at(row + 3); };
             if (stream) streamRow(row, 0, n, sum);
