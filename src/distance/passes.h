@@ -39,7 +39,7 @@ public:
         if (y < std::max(margin, 1) || isBottom(y) || to - from < lanes) {
             lowerPixels(y, 0, width);
         } else if constexpr (!isFloat) {
-            lowerGroups(y, 0, width);
+            lowerRow(y);
         } else if constexpr (way < 0) {
             const ptrdiff_t rows = std::min<ptrdiff_t>(8, height - y);
             lowerTogether(y, rows, from, to);
@@ -148,44 +148,57 @@ private:
         }
     }
 
-    // Whole groups of the pixels [from, to); of integers a whole row. Returns the first pixel that is left. Without
-    // `flatten`, maps of words take a third longer.
+    // A register of groups, each lowered by the rows before and by its own pixels.
+    V withinGroups(const T* here, End end) const
+    {
+        const V v = load(here);
+        return inFours ? fromRowsBefore(chained(v), here, end) : chained(fromRowsBefore(v, here, end));
+    }
+
+    // Lowers these groups by the pixel before them as well, and stores them. Their last pixel takes its place.
+    void storeGroups(T* here, V v, V& before) const
+    {
+        const V whole = weights(group * mask.axial);
+        const V ends = Row::lastOfHalves(v), low = halves<0, 0>(ends, ends), high = halves<1, 1>(ends, ends);
+        const V between = smaller(way > 0 ? low : high, plus(before, whole));
+        const V entries = way > 0 ? halves<0, 3>(before, between) : halves<0, 3>(between, before);
+        store(here, smaller(v, plus(entries, ramp)));
+        before = smaller(way > 0 ? high : low, plus(between, whole));
+    }
+
+    // Floats on the way down: whole groups of the pixels [from, to). Returns the first pixel that is left.
     [[gnu::flatten]] ptrdiff_t lowerGroups(ptrdiff_t y, ptrdiff_t from, ptrdiff_t to) const
     {
-        const Pass pass = *this; // a copy that no store can change: else integers take up to 40 % longer
-        const V whole = weights(group * mask.axial);
-        V before = filled(from > 0 ? *pixel(from - 1, y) : farthest<T>); // the last pixel before the group
-        auto withinGroups = [&](ptrdiff_t x, End end) {
-            T* const here = pass.place(x, y);
-            const V v = load(here);
-            return inFours ? pass.fromRowsBefore(pass.chained(v), here, end)
-                           : pass.chained(pass.fromRowsBefore(v, here, end));
-        };
-        auto lowerRegister = [&](ptrdiff_t x, V v) {
-            const V ends = Row::lastOfHalves(v), low = halves<0, 0>(ends, ends), high = halves<1, 1>(ends, ends);
-            const V between = smaller(way > 0 ? low : high, plus(before, whole));
-            const V entries = way > 0 ? halves<0, 3>(before, between) : halves<0, 3>(between, before);
-            store(pass.place(x, y), smaller(v, plus(entries, pass.ramp)));
-            before = smaller(way > 0 ? high : low, plus(between, whole));
-        };
+        const Pass pass = *this; // a copy that no store can change
+        V before = filled(*pixel(from - 1, y));
         ptrdiff_t x = from;
-        if constexpr (inFours) {
-            for (; x <= to - lanes; x += lanes) lowerRegister(x, withinGroups(x, End::none));
-            return x;
-        }
+        for (; x <= to - lanes; x += lanes)
+            pass.storeGroups(pass.place(x, y), pass.withinGroups(pass.place(x, y), End::none), before);
+        return x;
+    }
+
+    // A row of integers. Without `flatten`, those of 16 bits take a third longer.
+    [[gnu::flatten]] void lowerRow(ptrdiff_t y) const
+    {
+        const Pass pass = *this; // a copy that no store can change: else this takes up to 40 % longer
+        V before = filled(farthest<T>);
+        auto lower = [&](ptrdiff_t x, End end) {
+            pass.storeGroups(pass.place(x, y), pass.withinGroups(pass.place(x, y), end), before);
+        };
         // The last registers may overlap those before them. What is read now need not wait until these are stored: on
         // small maps this saves a quarter.
-        const V last = withinGroups(to - lanes, End::last);
-        auto lowerAnew = [&](ptrdiff_t x, V v) {
+        const ptrdiff_t lastPlace = width - lanes;
+        const V last = pass.withinGroups(pass.place(lastPlace, y), End::last);
+        lower(0, End::first);
+        ptrdiff_t x = lanes;
+        for (; x + margin <= lastPlace; x += lanes) lower(x, End::none);
+        if (x < lastPlace) {
+            x = lastPlace - margin;
             before = filled(*pixel(x - 1, y));
-            lowerRegister(x, v);
-        };
-        lowerRegister(0, withinGroups(0, End::first));
-        for (x = lanes; x + lanes + margin <= to; x += lanes) lowerRegister(x, withinGroups(x, End::none));
-        if (x + lanes < to) lowerAnew(to - lanes - margin, withinGroups(to - lanes - margin, End::none));
-        if (x + lanes == to) lowerRegister(x, last);
-        else lowerAnew(to - lanes, last);
-        return to;
+            lower(x, End::none);
+        }
+        if (x != lastPlace) before = filled(*pixel(lastPlace - 1, y));
+        pass.storeGroups(pass.place(lastPlace, y), last, before);
     }
 
     // Floats on the way up: every pixel takes from the one just done, which is slow one by one. So up to eight rows go
