@@ -117,8 +117,6 @@ private:
         *pixel(x, y) = T(lowest);
     }
 
-    enum class End { first, none, last }; // of a row, where a register lacks some neighbours
-
     // Lowers the pixels from `here` on by their neighbours in the rows before.
     V fromRowsBefore(V v, const T* here, End end) const
     {
@@ -182,23 +180,13 @@ private:
     {
         const Pass pass = *this; // a copy that no store can change: else this takes up to 40 % longer
         V before = filled(farthest<T>);
-        auto lower = [&](ptrdiff_t x, End end) {
-            pass.storeGroups(pass.place(x, y), pass.withinGroups(pass.place(x, y), end), before);
-        };
-        // The last registers may overlap those before them. What is read now need not wait until these are stored: on
-        // small maps this saves a quarter.
-        const ptrdiff_t lastPlace = width - lanes;
-        const V last = pass.withinGroups(pass.place(lastPlace, y), End::last);
-        lower(0, End::first);
-        ptrdiff_t x = lanes;
-        for (; x + margin <= lastPlace; x += lanes) lower(x, End::none);
-        if (x < lastPlace) {
-            x = lastPlace - margin;
-            before = filled(*pixel(x - 1, y));
-            lower(x, End::none);
-        }
-        if (x != lastPlace) before = filled(*pixel(lastPlace - 1, y));
-        pass.storeGroups(pass.place(lastPlace, y), last, before);
+        // What is read now need not wait until the register before it is stored: on small maps this saves a quarter.
+        const V last = pass.withinGroups(pass.place(width - lanes, y), End::last);
+        forEachRegister<lanes, margin>(width, [&](ptrdiff_t x, ptrdiff_t next, End end) {
+            T* const here = pass.place(x, y);
+            if (x < next) before = filled(*pass.pixel(x - 1, y));
+            pass.storeGroups(here, end == End::last ? last : pass.withinGroups(here, end), before);
+        });
     }
 
     // Floats on the way up: every pixel takes from the one just done, which is slow one by one. So up to eight rows go

@@ -32,6 +32,25 @@ V movedDown(V v, V after)
     else return V(_mm256_alignr_epi8(__m256i(after), middle, bytes - 16));
 }
 
+// Where a register lies in its row: those at the ends lack neighbours.
+enum class End { first, none, last };
+
+// Calls work(x, place, end) for registers that cover a row of n elements, x being the first one's element. Only the
+// first and the last come closer than `reach` to an end of the row. For that the last two may overlap those before
+// them: then x lies before `place`, where the next one would begin. The row has lanes + reach elements at least.
+template<int lanes, int reach, class Work>
+[[gnu::always_inline]] inline void forEachRegister(ptrdiff_t n, const Work& work)
+{
+    work(0, 0, End::first);
+    ptrdiff_t place = lanes;
+    for (; place + lanes + reach <= n; place += lanes) work(place, place, End::none);
+    if (place + lanes < n) {
+        work(n - lanes - reach, place, End::none);
+        place += lanes;
+    }
+    work(n - lanes, place, End::last);
+}
+
 // The moves of a sweep along a row: to the right (way 1) or to the left (way -1). "Before" and "last" count in its
 // order.
 template<int way>

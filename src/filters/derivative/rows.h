@@ -74,14 +74,14 @@ public:
         }
         const ptrdiff_t n = strip.to - strip.from, apart = pitch, step = strip.image.step;
         const Register<T> before = repeated(y, strip.from - reach), after = repeated(y, strip.to);
-        auto filterAt = [=](const Pixel* p, T* to, Side side) {
+        auto filterAt = [=](const Pixel* p, T* to, End end) {
             prefetch(p, step);
             const Register<T> centre = loadAs<T>(p);
             filterRegister(to, apart, [=]<int i>(std::integral_constant<int, i>) {
                 if constexpr (i < 0) {
-                    if (side == Side::left) return movedUp<-i * sizeof(T)>(centre, before);
+                    if (end == End::first) return movedUp<-i * sizeof(T)>(centre, before);
                 } else if constexpr (i > 0) {
-                    if (side == Side::right) return movedDown<i * sizeof(T)>(centre, after);
+                    if (end == End::last) return movedDown<i * sizeof(T)>(centre, after);
                 }
                 return loadAs<T>(p + i);
             });
@@ -90,24 +90,18 @@ public:
         // A row is read where it lies. Only its first and last register have neighbours that may not be in memory.
         const Pixel* row = strip.image.row(y) + strip.from;
         if (n >= lanes + reach) {
-            filterAt(row, out, Side::left);
-            for (ptrdiff_t next = lanes; next + lanes < n; next += lanes) {
-                const ptrdiff_t x = std::min(next, n - lanes - reach);
-                filterAt(row + x, out + x, Side::none);
-            }
-            filterAt(row + n - lanes, out + n - lanes, Side::right);
+            forEachRegister<lanes, reach>(n, [=](ptrdiff_t x, ptrdiff_t, End end) { filterAt(row + x, out + x, end); });
         } else {
             Pixel patch[2 * (lanes + reach)] = {};
             copyPixels(patch, strip.image.row(y), strip.from - reach, strip.to + reach, strip.image.width, 1,
                        strip.border.columns, &strip.value);
-            for (ptrdiff_t x = 0; x < n; x += lanes) filterAt(patch + reach + x, out + x, Side::none);
+            for (ptrdiff_t x = 0; x < n; x += lanes) filterAt(patch + reach + x, out + x, End::none);
         }
     }
 
 private:
     static constexpr int reach = K / 2, lanes = perRegister<T>;
     using Neighbours = std::array<Register<T>, K>;
-    enum class Side { left, none, right }; // of a row, where neighbours are shifted in
 
     // at(i) gives the pixels that lie i columns further on.
     template<class At>

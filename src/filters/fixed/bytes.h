@@ -55,7 +55,7 @@ public:
                     storeSums(itsSums + place, stride, sums);
                 });
             } else {
-                forEachBlock(width, [=, last = sums[size - 1]](ptrdiff_t x, ptrdiff_t place, auto) {
+                forEachRegister<32, reach>(width, [=, last = sums[size - 1]](ptrdiff_t x, ptrdiff_t place, auto) {
                     write(x, place, loadSums(last + place, stride));
                 });
             }
@@ -78,7 +78,6 @@ private:
         Words even, odd;
     };
     using Sums = std::array<Halves, kept>;
-    enum class Side { left, none, right };
 
     static void storeSums(int16_t* out, ptrdiff_t stride, const Sums& sums)
     {
@@ -120,18 +119,6 @@ private:
         }
     }
 
-    // Calls work(x, place, side) for blocks of 32 pixels, whose sums lie at `place`. Only the windows of the first and
-    // the last block leave the row; for that the last two may overlap those before them.
-    template<class Work>
-    static void forEachBlock(ptrdiff_t width, Work work)
-    {
-        work(0, 0, Side::left);
-        ptrdiff_t place = 32;
-        for (; place + 32 + reach <= width; place += 32) work(place, place, Side::none);
-        if (place + 32 < width) work(width - 32 - reach, std::exchange(place, place + 32), Side::none);
-        work(width - 32, place, Side::right);
-    }
-
     class SourceRows
     {
     public:
@@ -159,13 +146,13 @@ private:
                 copyPixels(copy, row, 0, image.width + reach, image.width, 1, ends, &value);
                 row = copy;
             }
-            forEachBlock(widthOfBlocks(image.width), [=](ptrdiff_t x, ptrdiff_t place, Side side) {
+            forEachRegister<32, reach>(widthOfBlocks(image.width), [=](ptrdiff_t x, ptrdiff_t place, End end) {
                 const Pixels centre = load(row + x);
                 auto before = [&](auto by) {
-                    return side == Side::left ? movedUp<by>(centre, left) : load(row + x - by);
+                    return end == End::first ? movedUp<by>(centre, left) : load(row + x - by);
                 };
                 auto behind = [&](auto by) {
-                    return side == Side::right ? movedDown<by>(centre, right) : load(row + x + by);
+                    return end == End::last ? movedDown<by>(centre, right) : load(row + x + by);
                 };
                 if constexpr (size == 3) use(x, place, sumsAround({before(one), centre, behind(one)}));
                 else use(x, place, sumsAround({before(two), before(one), centre, behind(one), behind(two)}));
