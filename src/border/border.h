@@ -208,6 +208,29 @@ void copyWithBorder(const Image<const T>& src, const Image<T>& dst, ptrdiff_t le
     });
 }
 
+// The pixels beyond one end of each row, for windows that are read in registers of V: one pixel, or two.
+template<int count, class V, class T>
+class PixelsBeyond
+{
+public:
+    // From column `first` on, of rows of n pixels.
+    PixelsBeyond(const Ends& ends, ptrdiff_t first, ptrdiff_t n, T value) : value(value)
+    {
+        for (int i = 0; i < count; ++i) columns[i] = ends.source(first + i, n);
+    }
+
+    // Those of a row, over and over.
+    V repeated(const T* row) const
+    {
+        auto pixel = [&](int i) { return filled(Element<V>(columns[i] == madeUp ? value : row[columns[i]])); };
+        return laneNumbers<Element<Mask<Element<V>>>> % 2 == 0 ? pixel(0) : pixel(count - 1);
+    }
+
+private:
+    std::array<ptrdiff_t, count> columns; // that stand for them
+    T value;
+};
+
 // The rows of an image for a window of `before` + 1 + `after` pixels. A long row is read where it lies, and only the
 // windows that leave it are copied. A short one is copied whole, with its ends: one pass instead of three saves a third
 // of the time on 64 pixels.

@@ -40,7 +40,7 @@ public:
     }
 
 private:
-    // Rows up to here are joined in one pass. For floats that is settled: their NaNs tell the order.
+    // So many rows are joined in one pass. Floats keep to it for longer, where a NaN would tell another order.
     static constexpr ptrdiff_t lowWindow = std::is_floating_point_v<T> ? 7 : 4;
 
     // The best of the block's first window from its row i down.

@@ -119,6 +119,7 @@ template<class Window, int channels, class T>
             prefetch(rows[i]); // the processor's own fetching starts anew at every row and page
             prefetch(rows[i] + dst.values() - 1);
         }
+        // Those that are alike are made once.
         const ptrdiff_t newEnds = !areAlike ? count : y == 0 ? band : 0;
         for (ptrdiff_t i = 0; i < newEnds; ++i) {
             T* end = ends[i] + lanes - reach * channels;

@@ -64,7 +64,12 @@ class AlongRows
 public:
     using T = Derived<Pixel>;
 
-    explicit AlongRows(const Strip<Pixel>& strip) : strip(strip), pitch(derivedPitch(strip.to - strip.from)) {}
+    explicit AlongRows(const Strip<Pixel>& strip)
+        : strip(strip), pitch(derivedPitch(strip.to - strip.from)),
+          pixelsBefore(strip.border.columns, strip.from - reach, strip.image.width, strip.value),
+          pixelsBehind(strip.border.columns, strip.to, strip.image.width, strip.value)
+    {
+    }
 
     void filter(ptrdiff_t y, T* out) const
     {
@@ -73,15 +78,16 @@ public:
             return;
         }
         const ptrdiff_t n = strip.to - strip.from, apart = pitch, step = strip.image.step;
-        const Register<T> before = repeated(y, strip.from - reach), after = repeated(y, strip.to);
+        const Register<T> left = pixelsBefore.repeated(strip.image.row(y));
+        const Register<T> right = pixelsBehind.repeated(strip.image.row(y));
         auto filterAt = [=](const Pixel* p, T* to, End end) {
             prefetch(p, step);
             const Register<T> centre = loadAs<T>(p);
             filterRegister(to, apart, [=]<int i>(std::integral_constant<int, i>) {
                 if constexpr (i < 0) {
-                    if (end == End::first) return movedUp<-i * sizeof(T)>(centre, before);
+                    if (end == End::first) return movedUp<-i * sizeof(T)>(centre, left);
                 } else if constexpr (i > 0) {
-                    if (end == End::last) return movedDown<i * sizeof(T)>(centre, after);
+                    if (end == End::last) return movedDown<i * sizeof(T)>(centre, right);
                 }
                 return loadAs<T>(p + i);
             });
@@ -116,16 +122,6 @@ private:
         (std::make_integer_sequence<int, K>());
     }
 
-    // The `reach` pixels from x on, over and over.
-    Register<T> repeated(ptrdiff_t y, ptrdiff_t x) const
-    {
-        auto pixel = [&](ptrdiff_t x) {
-            const ptrdiff_t source = strip.border.columns.source(x, strip.image.width);
-            return filled(T(source == madeUp ? strip.value : strip.image.row(y)[source]));
-        };
-        return laneNumbers<Element<Mask<T>>> % 2 == 0 ? pixel(x) : pixel(x + reach - 1);
-    }
-
     // Where the weights sum up to 0 this is 0, also for an infinite border value.
     template<class Factor>
     T ofConstantRow(Factor factor) const
@@ -140,6 +136,7 @@ private:
 
     const Strip<Pixel> strip;
     const ptrdiff_t pitch;
+    const PixelsBeyond<reach, Register<T>, Pixel> pixelsBefore, pixelsBehind;
 };
 
 // Calls take(y, row of each derivative) for the rows of a strip, from the top. By then row y of the source is needed no

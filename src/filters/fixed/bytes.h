@@ -123,12 +123,9 @@ private:
     {
     public:
         SourceRows(const Image<const uint8_t>& image, const Ends& ends, uint8_t value)
-            : image(image), ends(ends), value(value)
+            : image(image), ends(ends), value(value), pixelsBefore(ends, -reach, image.width, value),
+              pixelsBehind(ends, image.width, image.width, value)
         {
-            for (int i = 0; i < reach; ++i) {
-                columnsBefore[i] = ends.source(i - reach, image.width);
-                columnsBehind[i] = ends.source(i + image.width, image.width);
-            }
         }
 
         // Hands the sums along a row to use(x, place, sums), block by block.
@@ -136,11 +133,7 @@ private:
         void sumAlong(ptrdiff_t y, Use use) const
         {
             const uint8_t* row = image.row(y);
-            auto repeated = [&](const std::array<ptrdiff_t, reach>& columns) {
-                auto pixel = [&](int i) { return columns[i] == madeUp ? value : row[columns[i]]; };
-                return Pixels(filled<uint16_t>(pixel(0) | pixel(reach - 1) << 8));
-            };
-            const Pixels left = repeated(columnsBefore), right = repeated(columnsBehind);
+            const Pixels left = pixelsBefore.repeated(row), right = pixelsBehind.repeated(row);
             uint8_t copy[copiedWidth];
             if (image.width < leastWidth) {
                 copyPixels(copy, row, 0, image.width + reach, image.width, 1, ends, &value);
@@ -163,7 +156,7 @@ private:
         Image<const uint8_t> image;
         Ends ends;
         uint8_t value;
-        std::array<ptrdiff_t, reach> columnsBefore, columnsBehind; // that stand for those beyond the ends
+        PixelsBeyond<reach, Pixels, uint8_t> pixelsBefore, pixelsBehind;
     };
 
     // The sums along the windows of a block, whose samples i are the pixels around[i].
