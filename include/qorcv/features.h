@@ -10,13 +10,13 @@ extern "C" {
 /* ---- Edges ---- */
 
 /* Canny's detector writes 255 for each pixel of an edge and 0 for all others. A pixel is a candidate where the
-   magnitude of its gradient is above `lowThresh` and a maximum across the edge; beyond the region magnitudes count as
-   0. The candidates above `highThresh` are edges, and so are all that a chain of touching candidates joins to one of
-   them.
+   magnitude of its gradient is above `lowThresh` (or equals it, in qoriCanny_32f8u_C1R) and a maximum across the edge;
+   beyond the region magnitudes count as 0. The candidates above `highThresh` are edges, and so are all that a chain of
+   touching candidates joins to one of them.
 
    The magnitude is |dx| + |dy| (qoriNormFlagL1) or the length of the gradient (qoriNormFlagL2). Derivatives are not
    scaled: for photographs and Sobel's 3x3 kernel, thresholds of 100 and 250 are a start; Scharr's kernel wants 4 times
-   and the 5x5 kernel 12 times as much. Smooth a noisy image first.
+   and the 5x5 kernel 12 times as much. Smooth a noisy image first, and halve the thresholds then.
 
    Thresholds other than 0 <= lowThresh <= highThresh give qorResultBadArgument. (width + 2) * (height + 2) must be
    below 2^31, or the answer is qorResultSizeOver32Bit; the 32-bit size queries give that from some 400 million pixels
@@ -55,12 +55,12 @@ QorResult qoriCanny_32f8u_C1R_L(const float* dx, int64_t dxStep, const float* dy
    x cos(theta) + y sin(theta) = rho, with rho in pixels, to either side of the region's first pixel, and theta in
    radians from 0 to 3.14159. The angles do not wrap round: an upright line, theta 0, may be found at both ends.
 
-   `delta` holds the steps of rho and theta; start from {1, 3.14159265f / 180} and a threshold of 80. At each angle
-   every edge pixel votes for the nearest rho. A line that lies between two angles gets no more than some 100 votes,
-   however long it is; finer steps of theta give it more. A line has MORE votes than `threshold`, which is 1 or more,
-   and is a peak among the four cells beside it. Weaker lines a few steps away are mostly echoes of a stronger one.
-   `lines` gets the `maxLines` strongest ones at most, the strongest first. Rho comes out short by up to (x + y) / 1024
-   steps.
+   `delta` holds the steps of rho and theta; start from {1, 3.14159265f / 180} and a threshold of 80, or of 40 if the
+   sides are much shorter than 500 pixels. At each angle every edge pixel votes for the nearest rho. A line that lies
+   between two angles gets no more than 90 to 130 votes, however long it is; finer steps of theta give it more. A line
+   has MORE votes than `threshold`, which is 1 or more, and is a peak among the four cells beside it. Weaker lines a few
+   steps away are mostly echoes of a stronger one. `lines` gets the `maxLines` strongest ones at most, the strongest
+   first. Rho comes out short by up to (x + y) / 1024 steps.
 
    The region form searches from corners[0] to corners[1] in rho and theta, both included. Cells outside count as 0, so
    a line at the limit can be the flank of one outside: search a little wider. The angles are clamped to 0 ... 3.14159
@@ -87,7 +87,7 @@ QorResult qoriHoughLine_Region_8u32f_C1R(const uint8_t* src, int32_t srcStep, Qo
    pixel serves two segments. Votes spread over neighbouring cells, so a line needs about twice as many pixels as the
    threshold, however short `lineLength` is. For lines of 80 pixels and more, start from threshold 40, length 40, gap 5
    (in textures 2, or many chance segments follow) and {1, 3.14159265f / 720} for `delta`: steps of a whole degree break
-   most long lines.
+   most long lines, and even these break many.
 
        qoriHoughProbLineGetSize_8u_C1R(roi, delta, &specSize, &bufferSize);
        spec = malloc(specSize); buffer = malloc(bufferSize); ends = malloc(2 * maxLines * sizeof(QoriPos));
@@ -111,10 +111,11 @@ QorResult qoriHoughProbLine_8u32f_C1R(const uint8_t* src, int32_t srcStep, QoriR
 /* ---- Corner strength, eigenvalues and peaks ---- */
 
 /* The structure tensor of a pixel holds the means of dx * dx, dx * dy and dy * dy over `window` x `window` pixels
-   around it. Both its eigenvalues are large at a corner, one along an edge, none in a flat area. To find corners, map
-   qoriMinEigenVal or qoriHarrisCorner and give the map to qoriFindPeaks3x3. Start from a threshold of a tenth of the
-   largest eigenvalue, or a hundredth of the largest value of Harris's map. Set its negative values to 0 first: they are
-   edges, and would be peaks too. Peaks a few pixels apart are often one corner: keep the strongest. */
+   around it. Both its eigenvalues are large at a corner, one along an edge, none in a flat area. To find corners,
+   smooth a noisy image first, map qoriMinEigenVal or qoriHarrisCorner and give the map to qoriFindPeaks3x3. Start from
+   a threshold of a tenth of the largest eigenvalue, or a hundredth of the largest value of Harris's map. Set its
+   negative values to 0 first: they are edges, and would be peaks too. Peaks a few pixels apart are often one corner:
+   keep the strongest. */
 
 /* Harris's response, scale * (determinant - k * trace^2), for the sums of the window rather than its means, and for
    derivatives that are not scaled. It is positive at corners and negative along edges. Start from qoriDerivSobel,
@@ -171,8 +172,8 @@ QorResult qoriMinEigenValBorder_32f_C1R(const float* src, int32_t srcStep, float
 
 /* The same with six floats a pixel: the larger eigenvalue, the smaller one, and x and y of a unit eigenvector for each.
    x points right (with qoriEigenSobelNegated: left) and y down. All six are 0 where the smaller diagonal term of the
-   scaled tensor, or its determinant, is below a thousandth of the larger diagonal term: everywhere for floats from 0 to
-   1 (take 0 to 255), and on the upright and level edges of drawn pictures. */
+   scaled tensor, or its determinant, is below a thousandth of the larger diagonal term: nearly everywhere for floats
+   from 0 to 1 (take 0 to 255), and on the upright and level edges of drawn pictures. */
 QorResult qoriEigenValsVecsGetBufferSize_8u32f_C1R(QoriRegionSize roi, int32_t aperture, int32_t window,
                                                    int32_t* bufferSize);
 QorResult qoriEigenValsVecsGetBufferSize_32f_C1R(QoriRegionSize roi, int32_t aperture, int32_t window,
@@ -208,7 +209,8 @@ QorResult qoriFindPeaks3x3_32s_C1R(const int32_t* src, int32_t srcStep, QoriRegi
 
 /* A pixel of an 8-bit image is a corner where arcLength points in a row, on a circle around it, are all brighter than
    it by more than a threshold, or all darker. Its score is the least such contrast along the best of these arcs. A
-   pixel whose circle leaves the image is no corner.
+   pixel whose circle leaves the image is no corner. Smooth a noisy image first, with a Gaussian of size 5 and sigma 1:
+   else most corners are noise, whatever the threshold.
 
        const int32_t options = qoriFastNCircle | qoriFastNScore | qoriFastNSuppress;
        const QoriPos origin = {0, 0};

@@ -196,10 +196,10 @@ QorResult qoriSegmentWatershed_32f16u_C1IR(const float* src, int32_t srcStep, ui
 /* Gradient segmentations grow the labels 1 to 253 of `marker` into its zeros, across the least differences between
    neighbours in `src` first; of three channels the largest difference counts. A pixel takes the label of its most
    similar neighbour. 255 is a barrier. So is the outer ring of the marker, whatever it holds: it comes back as 255,
-   unless no label can grow, and then nothing is written. Start from `flag` 0, and draw boundaries of 255 afterwards.
-   The line flags (both: by 8 neighbours) give lines of 254 that grow like a label: in photographs they swell into
-   patches, and none lies between touching seeds. The norm is qoriNormL1 (4 neighbours) or qoriNormInf (8); any other
-   gives qorResultBadArgument. */
+   unless no label can grow, and then nothing is written. Smooth a noisy image first, start from `flag` 0, and draw
+   boundaries of 255 afterwards. The line flags (both: by 8 neighbours) give lines of 254 that grow like a label: in
+   photographs they swell into patches, and none lies between touching seeds. The norm is qoriNormL1 (4 neighbours) or
+   qoriNormInf (8); any other gives qorResultBadArgument. */
 QorResult qoriSegmentGradientGetBufferSize_8u_C1R(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriSegmentGradientGetBufferSize_8u_C3R(QoriRegionSize roi, int32_t* bufferSize);
 QorResult qoriSegmentGradient_8u_C1IR(const uint8_t* src, int32_t srcStep, uint8_t* marker, int32_t markerStep,
@@ -209,8 +209,8 @@ QorResult qoriSegmentGradient_8u_C3IR(const uint8_t* src, int32_t srcStep, uint8
 
 /* Draws boundaries, one pixel wide, between the segments of any image of labels; 0 is a label like the others. Row by
    row, a pixel gets `val` when a neighbour to its left or in the row above holds neither its label nor, by then, `val`.
-   Segments one pixel wide can vanish. The norm is qoriNormL1 (4 neighbours) or qoriNormInf (8); any other gives
-   qorResultBadArgument. */
+   Segments one pixel wide can vanish, and with qoriNormInf those two pixels wide. The norm is qoriNormL1 (4 neighbours)
+   or qoriNormInf (8); any other gives qorResultBadArgument. */
 QorResult qoriBoundSegments_8u_C1IR(uint8_t* marker, int32_t markerStep, QoriRegionSize roi, uint8_t val,
                                     QoriNormCode norm);
 QorResult qoriBoundSegments_16u_C1IR(uint16_t* marker, int32_t markerStep, QoriRegionSize roi, uint16_t val,
