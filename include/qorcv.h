@@ -33,8 +33,9 @@
    BORDERS: a filter's window reaches beyond its region, and a QoriBorderWord tells what it finds there. That is one
    border type, such as qoriEdgeReplicate, OR-ed with the sides on which the real pixels are in memory, as far as the
    window reaches: qoriEdgeReplicate | qoriEdgeMemTop. They are read without a check: so tiles along the edges of a
-   picture must be at least as thick as that reach, and no tile may be filtered in place. Only qoriEdgeMemAll needs no
-   type beside it. Other words give qorResultBorderUnsupported. The border value counts for qoriEdgeConstant alone.
+   picture must be at least as thick as that reach (one pixel thicker with qoriEdgeMirror), and no tile may be filtered
+   in place. Only qoriEdgeMemAll needs no type beside it. Other words give qorResultBorderUnsupported. The border value
+   counts for qoriEdgeConstant alone.
 
    STATUSES: 0 is success. Above 0 is a warning, and the results are there, but for a size after qorResultSizeOverflow
    and for a region that lies wholly outside its image. Below 0 is an error, and as a rule nothing was written. Every

@@ -16,9 +16,9 @@ extern "C" {
        qoriFilterGaussianBorder_8u_C1R(src, srcStep, dst, dstStep, roi, 0, spec, buffer);
 
    The kernel size is odd and at least 3, and sigma is above 0: else qorResultBadArgument. A size of 6 sigmas holds the
-   bell; one of 4 cuts it, and smooths by 12 % less than sigma asks. Other types give qorResultDataTypeUnsupported,
-   other channels qorResultChannelsUnsupported. An initialiser wants a buffer that is not null; the run's will do. A
-   spec serves every region, with a buffer for it.
+   bell; one of 4 cuts it, and smooths by up to 12 % less than sigma asks. Other types give
+   qorResultDataTypeUnsupported, other channels qorResultChannelsUnsupported. An initialiser wants a buffer that is not
+   null; the run's will do. A spec serves every region, with a buffer for it.
 
    A border value that is a pointer points to one value for each channel; it is read for a constant border only. */
 

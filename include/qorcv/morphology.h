@@ -23,7 +23,8 @@ extern "C" {
        qoriDilateBorder_8u_C1R(src, srcStep, dst, dstStep, roi, qoriEdgeReplicate, 0, spec, buffer);
 
    The spec keeps a copy of the mask. It serves both operations and every region, with a buffer of the size reported for
-   that region or a larger one. Equal pointers for source and destination give qorResultInPlaceUnsupported.
+   that region, or for one at least as wide and as high. Equal pointers for source and destination give
+   qorResultInPlaceUnsupported.
 
    The border is qoriEdgeReplicate, qoriEdgeMirror, qoriEdgeConstant or qoriEdgeNeutral, whose pixels never win, with
    any sides in memory; or qoriEdgeMemAll alone. For a mask side of m, (m - 1) / 2 pixels before the region and m / 2

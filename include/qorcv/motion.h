@@ -18,7 +18,7 @@ extern "C" {
 
    Copies into floats raise a fraction to at least 1e-6 (fy of an integer source: 1e-9), so that they differ a little
    from their source even at offset 0. The _Sfs form multiplies by 2 to the power -scaleFactor and saturates: -8 gives
-   eight bits behind the point. A scaleFactor below -13 is qorResultBadArgument. */
+   eight bits behind the point, the last three inexact. A scaleFactor below -13 is qorResultBadArgument. */
 QorResult qoriCopySubpix_8u_C1R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep, QoriRegionSize roi,
                                 float dx, float dy);
 QorResult qoriCopySubpix_16u_C1R(const uint16_t* src, int32_t srcStep, uint16_t* dst, int32_t dstStep,

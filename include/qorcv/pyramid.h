@@ -10,7 +10,8 @@ extern "C" {
 /* Image pyramids. Level 0 is the caller's image; each further level is smaller by a rate above 1 and at most 10, and by
    at least one pixel, until it is 1x1. Another rate gives qorResultBadArgument. Pixel i of a level lies on position
    rate * i of the finer one. The usual choice is rate 2 with the kernel 1 4 6 4 1. For a higher whole rate r, take
-   2r - 1 taps that rise and fall evenly, such as 1 2 3 2 1 at rate 3: fewer leave false patterns.
+   2r - 1 taps that rise and fall evenly, such as 1 2 3 2 1 at rate 3: fewer leave false patterns. Unless r is a power
+   of two, 16u images lose up to 0.8 % of their brightness a level.
 
        qoriPyramidGetSize(&blockSize, &bufferSize, 4, size, 2);
        qoriPyramidInit(&pyramid, 4, size, block, buffer, 2);
