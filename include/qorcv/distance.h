@@ -67,7 +67,8 @@ QorResult qoriFastMarching_8u32f_C1R(const uint8_t* mask, int32_t maskStep, floa
        qoriInpaint_8u_C1R(src, srcStep, dst, dstStep, roi, state, buffer);       (for any number of pictures)
 
    radius     At least 1, else qorResultBadArgument. Start from 3: a larger one blurs, and time grows with its square.
-   flag       0: the neighbours weigh most that lie straight out of the hole; results may pass theirs by 2 gray levels.
+   flag       0: the neighbours weigh most that lie straight out of the hole; results may pass theirs, in
+              large holes by a few gray levels.
               1: those weigh most whose level lines point to the pixel; a good one to start from. Its run is a
               quarter faster with one channel, but marching and the initialiser often take longer than either.
               Others give qorResultBadArgument.

@@ -25,8 +25,9 @@ QorResult qoriAbsDiffC_32f_C1R(const float* src, int32_t srcStep, float* dst, in
                                float value);
 
 /* Accumulation in a float image: srcDst += src, += src * src, += src1 * src2, or += (src - srcDst) * alpha. With a mask
-   only where its byte is not 0. Sums round above 2^24: for the variance of 16-bit pixels, which could come out
-   negative, add squares of differences from the first frame. */
+   only where its byte is not 0. Sums round above 2^24, and a variance can then come out negative, even that of 8-bit
+   pixels from frame 261 on. Add squares of differences from the first frame instead, and take (mean - first frame)^2
+   off their mean. */
 QorResult qoriAdd_8u32f_C1IR(const uint8_t* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
                              QoriRegionSize roi);
 QorResult qoriAdd_16u32f_C1IR(const uint16_t* src, int32_t srcStep, float* srcDst, int32_t srcDstStep,
@@ -320,7 +321,7 @@ struct QoriBackgroundMixtureModel
     float updateMatchFactor;     /* a colour learns from pixels up to a squared distance of this many variances */
     float weightDecay;           /* colours seen in a smaller share of the frames are forgotten */
     uint8_t shadowMaskValue;     /* marks shadows; unless 0, masked functions take them for foreground */
-    uint8_t detectShadows;       /* 0: shadows count as foreground */
+    uint8_t detectShadows;       /* 0: shadows are foreground; for gray film, where darker objects look like shadows */
     float shadowBrightnessMin;   /* a shadow has at least this share of the background's brightness */
 };
 
@@ -337,8 +338,8 @@ QorResult qoriFGMMInit_8u_C3R(QoriRegionSize roi, int32_t maxNumGaussians, const
 
    The learning rate, 0 to 1, is the weight of this frame: with the values above, what stands still is background after
    about 0.1 / rate frames. Even at 0 a new colour replaces the one of least weight. A negative rate asks for the
-   automatic one, 1 / min(2n, frameWindow) in frame n. It suits the first frames only: it makes background of what
-   covers a pixel for a fifth of the frames so far, and slow things vanish. */
+   automatic one, 1 / min(2n, frameWindow) in frame n. It suits the first frames: later, until it stops falling, it
+   makes background of what covers a pixel for a fifth of the frames so far, and slow things vanish. */
 QorResult qoriFGMMForeground_8u_C3R(const uint8_t* src, int32_t srcStep, uint8_t* dst, int32_t dstStep,
                                     QoriRegionSize roi, QoriBackgroundMixtureState* state,
                                     const QoriBackgroundMixtureModel* model, double learningRate);
