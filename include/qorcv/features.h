@@ -86,8 +86,8 @@ QorResult qoriHoughLine_Region_8u32f_C1R(const uint8_t* src, int32_t srcStep, Qo
    of up to `lineGap` pixels. What is found is a segment if its ends lie `lineLength` or more apart in x or in y. No
    pixel serves two segments. Votes spread over neighbouring cells, so a line needs about twice as many pixels as the
    threshold, however short `lineLength` is. For lines of 80 pixels and more, start from threshold 40, length 40, gap 5
-   (in textures 2, or many chance segments follow) and {1, 3.14159265f / 720} for `delta`: steps of a whole degree break
-   most long lines, and even these break many.
+   (in textures 2, or many chance segments follow) and {1, 3.14159265f / 720} for `delta`: whole degrees break most long
+   lines, and quarters still many.
 
        qoriHoughProbLineGetSize_8u_C1R(roi, delta, &specSize, &bufferSize);
        spec = malloc(specSize); buffer = malloc(bufferSize); ends = malloc(2 * maxLines * sizeof(QoriPos));
