@@ -104,7 +104,7 @@ TEST(Chamfer, FindsTheShortestWayInsideTheRegion)
                                             {1 << 30, 5},
                                             {(1 << 30) + 5, 7, most},
                                             {most, most, 9}})
-        for (int width = 31; width <= 103 && !HasFailure(); width += 9) {
+        for (int width = 33; width <= 105 && !HasFailure(); width += 9) {
             const TestImage<uint8_t> source(width, 3 + width % 5);
             scatterZeros(source, random, 100);
             checkChamfer(source, weights);

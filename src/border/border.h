@@ -2,7 +2,7 @@
 #pragma once
 
 #include "frame/image.h"
-#include "frame/registers.h"
+#include "frame/scan.h"
 
 #include <algorithm>
 #include <bit>
@@ -208,26 +208,54 @@ void copyWithBorder(const Image<const T>& src, const Image<T>& dst, ptrdiff_t le
     });
 }
 
-// The pixels beyond one end of each row, for windows that are read in registers of V: one pixel, or two.
-template<int count, class V, class T>
-class PixelsBeyond
+// Windows of K pixels along a row, in registers of V. The row is read where it lies, as `forEachRegister` goes along
+// it; the pixels beyond its ends are shifted in.
+template<int K, class V, class T>
+class PixelsAround
 {
 public:
-    // From column `first` on, of rows of n pixels.
-    PixelsBeyond(const Ends& ends, ptrdiff_t first, ptrdiff_t n, T value) : value(value)
+    // For the columns [from, to) of rows of n pixels.
+    PixelsAround(const Ends& ends, ptrdiff_t from, ptrdiff_t to, ptrdiff_t n, T value) : value(value)
     {
-        for (int i = 0; i < count; ++i) columns[i] = ends.source(first + i, n);
+        for (int i = 0; i < reach; ++i) {
+            before[i] = ends.source(from - reach + i, n);
+            behind[i] = ends.source(to + i, n);
+        }
     }
 
-    // Those of a row, over and over.
-    V repeated(const T* row) const
+    // around(p, part): the registers that begin K / 2 pixels before p to K / 2 behind it, in a row.
+    auto in(const T* row) const
     {
-        auto pixel = [&](int i) { return filled(Element<V>(columns[i] == madeUp ? value : row[columns[i]])); };
-        return laneNumbers<Element<Mask<Element<V>>>> % 2 == 0 ? pixel(0) : pixel(count - 1);
+        return [left = repeated(row, before), right = repeated(row, behind)](const T* p, RowPart part) {
+            const V centre = loadAs<Element<V>>(p);
+            auto at = [&]<int i>(std::integral_constant<int, i>) {
+                constexpr int bytes = (i < 0 ? -i : i) * sizeof(Element<V>);
+                if constexpr (i < 0) {
+                    if (part == RowPart::first) return movedUp<bytes>(centre, left);
+                } else if constexpr (i > 0) {
+                    if (part == RowPart::last) return movedDown<bytes>(centre, right);
+                }
+                return loadAs<Element<V>>(p + i);
+            };
+            return [&]<int... i>(std::integer_sequence<int, i...>)
+            {
+                return std::array<V, K>{at(std::integral_constant<int, i - reach>())...};
+            }
+            (std::make_integer_sequence<int, K>());
+        };
     }
 
 private:
-    std::array<ptrdiff_t, count> columns; // that stand for them
+    static constexpr int reach = K / 2; // 1 or 2
+    using Columns = std::array<ptrdiff_t, reach>;
+
+    V repeated(const T* row, const Columns& columns) const
+    {
+        auto pixel = [&](int i) { return filled(Element<V>(columns[i] == madeUp ? value : row[columns[i]])); };
+        return laneNumbers<Element<Mask<Element<V>>>> % 2 == 0 ? pixel(0) : pixel(reach - 1);
+    }
+
+    Columns before, behind; // that stand for the pixels beyond the ends
     T value;
 };
 

@@ -35,8 +35,9 @@ public:
     // Lowers row y, and perhaps some more. Returns the next.
     ptrdiff_t lowerRows(ptrdiff_t y) const
     {
-        const ptrdiff_t from = inFours ? 4 : std::max(margin, 1), to = width - margin;
-        if (y < std::max(margin, 1) || isBottom(y) || to - from < lanes) {
+        const int first = std::max(margin, 1);
+        const ptrdiff_t from = inFours ? 4 : first, to = width - margin; // float registers keep away from the ends
+        if (y < first || isBottom(y) || width < lanes + (isFloat ? from + margin : first)) {
             lowerPixels(y, 0, width);
         } else if constexpr (!isFloat) {
             lowerRow(y);
@@ -118,15 +119,16 @@ private:
     }
 
     // Lowers the pixels from `here` on by their neighbours in the rows before.
-    V fromRowsBefore(V v, const T* here, End end) const
+    V fromRowsBefore(V v, const T* here, RowPart part) const
     {
         // The lower one of the two that lie so far to the sides of each pixel.
         auto beside = [&](auto distance, int dy) {
             const T* const row = here + dy * stride;
             const V none = filled(farthest<T>);
-            return smaller(
-                end == End::first ? Row::template moved<distance>(load(row), none) : load(row - way * distance),
-                end == End::last ? Along<-way>::template moved<distance>(load(row), none) : load(row + way * distance));
+            return smaller(part == RowPart::first ? Row::template moved<distance>(load(row), none)
+                                                  : load(row - way * distance),
+                           part == RowPart::last ? Along<-way>::template moved<distance>(load(row), none)
+                                                 : load(row + way * distance));
         };
         v = smaller(v, plus(load(here - stride), weights(mask.axial)));
         if constexpr (kinds > 1) v = smaller(v, plus(beside(one, -1), weights(mask.diagonal)));
@@ -147,10 +149,10 @@ private:
     }
 
     // A register of groups, each lowered by the rows before and by its own pixels.
-    V withinGroups(const T* here, End end) const
+    V withinGroups(const T* here, RowPart part) const
     {
         const V v = load(here);
-        return inFours ? fromRowsBefore(chained(v), here, end) : chained(fromRowsBefore(v, here, end));
+        return inFours ? fromRowsBefore(chained(v), here, part) : chained(fromRowsBefore(v, here, part));
     }
 
     // Lowers these groups by the pixel before them as well, and stores them. Their last pixel takes its place.
@@ -171,7 +173,7 @@ private:
         V before = filled(*pixel(from - 1, y));
         ptrdiff_t x = from;
         for (; x <= to - lanes; x += lanes)
-            pass.storeGroups(pass.place(x, y), pass.withinGroups(pass.place(x, y), End::none), before);
+            pass.storeGroups(pass.place(x, y), pass.withinGroups(pass.place(x, y), RowPart::inside), before);
         return x;
     }
 
@@ -181,11 +183,11 @@ private:
         const Pass pass = *this; // a copy that no store can change: else this takes up to 40 % longer
         V before = filled(farthest<T>);
         // What is read now need not wait until the register before it is stored: on small maps this saves a quarter.
-        const V last = pass.withinGroups(pass.place(width - lanes, y), End::last);
-        forEachRegister<lanes, margin>(width, [&](ptrdiff_t x, ptrdiff_t next, End end) {
+        const V last = pass.withinGroups(pass.place(width - lanes, y), RowPart::last);
+        forEachRegister<lanes, margin>(width, [&](ptrdiff_t x, ptrdiff_t next, RowPart part) {
             T* const here = pass.place(x, y);
             if (x < next) before = filled(*pass.pixel(x - 1, y));
-            pass.storeGroups(here, end == End::last ? last : pass.withinGroups(here, end), before);
+            pass.storeGroups(here, part == RowPart::last ? last : pass.withinGroups(here, part), before);
         });
     }
 
@@ -208,7 +210,7 @@ private:
                         if (0 <= reached(i) && reached(i) < count) work(i);
             };
             auto here = [&](int i) { return place(from + reached(i) * lanes, y + i); };
-            forEachInside([&](int i) { v[i] = fromRowsBefore(load(here(i)), here(i), End::none); });
+            forEachInside([&](int i) { v[i] = fromRowsBefore(load(here(i)), here(i), RowPart::inside); });
             transpose(v);
             V before = load(last);
             for (int i = 7; i >= 0; --i) before = v[i] = smaller(v[i], before + mask.axial);

@@ -1,4 +1,4 @@
-// Large images of 32-bit elements or wider ones are written past the caches.
+// Large images are written past the caches.
 #pragma once
 
 #include "frame/image.h"
@@ -55,15 +55,13 @@ template<class Value>
 class Output
 {
 public:
+    // Narrow pixels only lose by it, unless a filter names the size from which they gain.
     template<class T>
-    explicit Output(const Image<T>& image)
+    explicit Output(const Image<T>& image, int large = sizeof(T) >= 4 ? 4 << 20 : 0)
     {
-        if constexpr (sizeof(T) >= 4) { // narrow pixels only lose by it
-            constexpr Bytes large = 4 << 20;
-            const Bytes bytes = rowBytes<T>(image.width, image.channels) * image.height;
-            const int32_t cache = largestCache();
-            streamed = cache > 0 && bytes >= std::min<Bytes>(large, cache);
-        }
+        if (large == 0) return;
+        const int32_t cache = largestCache();
+        streamed = cache > 0 && rowBytes<T>(image.width, image.channels) * image.height >= std::min(large, cache);
     }
     Output(const Output&) = delete;
     ~Output()

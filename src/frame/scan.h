@@ -32,23 +32,25 @@ V movedDown(V v, V after)
     else return V(_mm256_alignr_epi8(__m256i(after), middle, bytes - 16));
 }
 
-// Where a register lies in its row: those at the ends lack neighbours.
-enum class End { first, none, last };
+// Where a register lies in its row: the first and the last one lack neighbours.
+enum class RowPart { first, inside, last };
 
-// Calls work(x, place, end) for registers that cover a row of n elements, x being the first one's element. Only the
-// first and the last come closer than `reach` to an end of the row. For that the last two may overlap those before
-// them: then x lies before `place`, where the next one would begin. The row has lanes + reach elements at least.
+// Covers a row of n elements with registers, and calls work(x, place, part) for each from the left. It begins at
+// element x. `place` is where it would begin if all lay end to end: results that are kept by `place` never overlap.
+//
+// Only the first and the last register come closer than `reach` to an end of the row. So the last two may begin before
+// their place, and hold elements of the one before once more. The row is longer than a register, by `reach` at least.
 template<int lanes, int reach, class Work>
 [[gnu::always_inline]] inline void forEachRegister(ptrdiff_t n, const Work& work)
 {
-    work(0, 0, End::first);
+    work(0, 0, RowPart::first);
     ptrdiff_t place = lanes;
-    for (; place + lanes + reach <= n; place += lanes) work(place, place, End::none);
+    for (; place + lanes + std::max(reach, 1) <= n; place += lanes) work(place, place, RowPart::inside);
     if (place + lanes < n) {
-        work(n - lanes - reach, place, End::none);
+        work(n - lanes - reach, place, RowPart::inside);
         place += lanes;
     }
-    work(n - lanes, place, End::last);
+    work(n - lanes, place, RowPart::last);
 }
 
 // The moves of a sweep along a row: to the right (way 1) or to the left (way -1). "Before" and "last" count in its

@@ -66,8 +66,7 @@ public:
 
     explicit AlongRows(const Strip<Pixel>& strip)
         : strip(strip), pitch(derivedPitch(strip.to - strip.from)),
-          pixelsBefore(strip.border.columns, strip.from - reach, strip.image.width, strip.value),
-          pixelsBehind(strip.border.columns, strip.to, strip.image.width, strip.value)
+          pixelsAround(strip.border.columns, strip.from, strip.to, strip.image.width, strip.value)
     {
     }
 
@@ -78,49 +77,29 @@ public:
             return;
         }
         const ptrdiff_t n = strip.to - strip.from, apart = pitch, step = strip.image.step;
-        const Register<T> left = pixelsBefore.repeated(strip.image.row(y));
-        const Register<T> right = pixelsBehind.repeated(strip.image.row(y));
-        auto filterAt = [=](const Pixel* p, T* to, End end) {
+        auto filterAt = [=, around = pixelsAround.in(strip.image.row(y))](const Pixel* p, T* to, RowPart part) {
             prefetch(p, step);
-            const Register<T> centre = loadAs<T>(p);
-            filterRegister(to, apart, [=]<int i>(std::integral_constant<int, i>) {
-                if constexpr (i < 0) {
-                    if (end == End::first) return movedUp<-i * sizeof(T)>(centre, left);
-                } else if constexpr (i > 0) {
-                    if (end == End::last) return movedDown<i * sizeof(T)>(centre, right);
-                }
-                return loadAs<T>(p + i);
-            });
+            const Neighbours b = around(p, part);
+            ptrdiff_t factor = 0;
+            (store(to + factor++ * apart, std::apply(Factors(), b)), ...);
         };
 
         // A row is read where it lies. Only its first and last register have neighbours that may not be in memory.
         const Pixel* row = strip.image.row(y) + strip.from;
         if (n >= lanes + reach) {
-            forEachRegister<lanes, reach>(n, [=](ptrdiff_t x, ptrdiff_t, End end) { filterAt(row + x, out + x, end); });
+            forEachRegister<lanes, reach>(
+                n, [=](ptrdiff_t x, ptrdiff_t, RowPart part) { filterAt(row + x, out + x, part); });
         } else {
             Pixel patch[2 * (lanes + reach)] = {};
             copyPixels(patch, strip.image.row(y), strip.from - reach, strip.to + reach, strip.image.width, 1,
                        strip.border.columns, &strip.value);
-            for (ptrdiff_t x = 0; x < n; x += lanes) filterAt(patch + reach + x, out + x, End::none);
+            for (ptrdiff_t x = 0; x < n; x += lanes) filterAt(patch + reach + x, out + x, RowPart::inside);
         }
     }
 
 private:
     static constexpr int reach = K / 2, lanes = perRegister<T>;
     using Neighbours = std::array<Register<T>, K>;
-
-    // at(i) gives the pixels that lie i columns further on.
-    template<class At>
-    static void filterRegister(T* out, ptrdiff_t pitch, At at)
-    {
-        [=]<int... i>(std::integer_sequence<int, i...>)
-        {
-            const Neighbours b{at(std::integral_constant<int, i - reach>())...};
-            ptrdiff_t factor = 0;
-            (store(out + factor++ * pitch, std::apply(Factors(), b)), ...);
-        }
-        (std::make_integer_sequence<int, K>());
-    }
 
     // Where the weights sum up to 0 this is 0, also for an infinite border value.
     template<class Factor>
@@ -136,7 +115,7 @@ private:
 
     const Strip<Pixel> strip;
     const ptrdiff_t pitch;
-    const PixelsBeyond<reach, Register<T>, Pixel> pixelsBefore, pixelsBehind;
+    const PixelsAround<K, Register<T>, Pixel> pixelsAround;
 };
 
 // Calls take(y, row of each derivative) for the rows of a strip, from the top. By then row y of the source is needed no

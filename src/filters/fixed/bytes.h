@@ -21,8 +21,7 @@ public:
                                  window};
         const SourceRows rows(from, border.columns, value);
 
-        // Words of a large image go past the caches, which halves the time of 4000x3000 pixels.
-        const bool isStreamed = sizeof(To) == 2 && rowBytes<To>(to.width, 1) * to.height >= 8 << 20;
+        const Output output(to, sizeof(To) == 2 ? 8 << 20 : 0); // words of 4000x3000 pixels take half the time so
 
         ptrdiff_t waiting = madeUp; // the last row of the next window, if it has yet to be summed
         int16_t* itsSums = nullptr;
@@ -42,7 +41,7 @@ public:
             To narrow[copiedWidth];
             To* const out = from.width < leastWidth ? narrow : to.row(y);
             // Whole cache lines, and none that the last blocks of the row, which overlap, would write once more.
-            const ptrdiff_t streamedTo = isStreamed && uintptr_t(out) % 64 == 0 ? width - 3 * 32 - reach : 0;
+            const ptrdiff_t streamedTo = output.isStreamed() && uintptr_t(out) % 64 == 0 ? width - 3 * 32 - reach : 0;
             auto write = [=, above = held<size - 1>(sums)](ptrdiff_t x, ptrdiff_t place, const Sums& newest) {
                 std::array<Sums, size> window;
                 for (int i = 0; i + 1 < size; ++i) window[i] = loadSums(above[i] + place, stride);
@@ -62,7 +61,6 @@ public:
             if (out == narrow) std::copy_n(narrow, to.width, to.row(y));
         };
         filterRows(ring, from.height, reach, border.rows, makeRow, writeRow);
-        if (isStreamed) _mm_sfence();
     }
 
 private:
@@ -123,8 +121,7 @@ private:
     {
     public:
         SourceRows(const Image<const uint8_t>& image, const Ends& ends, uint8_t value)
-            : image(image), ends(ends), value(value), pixelsBefore(ends, -reach, image.width, value),
-              pixelsBehind(ends, image.width, image.width, value)
+            : image(image), ends(ends), value(value), pixelsAround(ends, 0, image.width, image.width, value)
         {
         }
 
@@ -133,22 +130,14 @@ private:
         void sumAlong(ptrdiff_t y, Use use) const
         {
             const uint8_t* row = image.row(y);
-            const Pixels left = pixelsBefore.repeated(row), right = pixelsBehind.repeated(row);
+            const auto around = pixelsAround.in(row);
             uint8_t copy[copiedWidth];
             if (image.width < leastWidth) {
                 copyPixels(copy, row, 0, image.width + reach, image.width, 1, ends, &value);
                 row = copy;
             }
-            forEachRegister<32, reach>(widthOfBlocks(image.width), [=](ptrdiff_t x, ptrdiff_t place, End end) {
-                const Pixels centre = load(row + x);
-                auto before = [&](auto by) {
-                    return end == End::first ? movedUp<by>(centre, left) : load(row + x - by);
-                };
-                auto behind = [&](auto by) {
-                    return end == End::last ? movedDown<by>(centre, right) : load(row + x + by);
-                };
-                if constexpr (size == 3) use(x, place, sumsAround({before(one), centre, behind(one)}));
-                else use(x, place, sumsAround({before(two), before(one), centre, behind(one), behind(two)}));
+            forEachRegister<32, reach>(widthOfBlocks(image.width), [=](ptrdiff_t x, ptrdiff_t place, RowPart part) {
+                use(x, place, sumsAround(around(row + x, part)));
             });
         }
 
@@ -156,7 +145,7 @@ private:
         Image<const uint8_t> image;
         Ends ends;
         uint8_t value;
-        PixelsBeyond<reach, Pixels, uint8_t> pixelsBefore, pixelsBehind;
+        PixelsAround<size, Pixels, uint8_t> pixelsAround;
     };
 
     // The sums along the windows of a block, whose samples i are the pixels around[i].
