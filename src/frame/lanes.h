@@ -93,6 +93,22 @@ void store(T* p, Sixteen<order> v)
     }
 }
 
+// Sixteen integers of 32 bits, saturated, or floats.
+template<class T, class Value>
+void store(T* p, Pair<Value> v)
+{
+    if constexpr (std::is_same_v<T, Value>) store(p, v.low), store(p + perRegister<T>, v.high);
+    else if constexpr (sizeof(T) == 2) store(p, packed<T>(v.low, v.high));
+    else storePacked(p, packed<int16_t>(v.low, v.high));
+}
+
+// The same function of both halves of sixteen values.
+template<class Values, class Function>
+auto halfByHalf(const Values& v, const Function& f)
+{
+    return Pair<Element<decltype(f(v.low))>>{f(v.low), f(v.high)};
+}
+
 // Sixteen integers of 16 bits, which wrap. A formula for `Wide` runs on them, too.
 struct Words
 {
@@ -142,9 +158,15 @@ template<class T, class Value>
 {
     const Value value = formula; // no store can change what a copy reads: else short sums take a tenth longer
     if (to - from < 16) {
-        for (ptrdiff_t x = from; x < to; ++x) {
-            oneByOne();
-            store(out + x, value(One{x}));
+        if constexpr (std::is_invocable_v<Value, One>) {
+            for (ptrdiff_t x = from; x < to; ++x) {
+                oneByOne();
+                store(out + x, value(One{x}));
+            }
+        } else {
+            T few[16];
+            store(few, value(SixteenFrom{from}));
+            std::copy_n(few, to - from, out + from);
         }
         return;
     }

@@ -118,7 +118,10 @@ template<class T, class Value>
 void writeRow(T* out, ptrdiff_t n, const Output& output, const Value& value)
 {
     if constexpr (std::is_same_v<T, float>) output.compute(out, 0, n, value);
-    else finishRow(out, n, value, [](Floats eighths) { return fromEighths(truncated(eighths)); });
+    else
+        computeRow(out, 0, n, [=](SixteenFrom at) {
+            return halfByHalf(value(at), [](Floats eighths) { return fromEighths(truncated(eighths)); });
+        });
 }
 
 // ---- The two ways down

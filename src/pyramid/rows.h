@@ -66,26 +66,6 @@ private:
     ptrdiff_t* numbers; // of the rows in the slots
 };
 
-// Like `computeRow`, for formulas that need integers on their way. sums(at) gives two registers, from rows that have
-// sixteen values at least; finish(v) turns one into floats, or into integers that are then saturated.
-template<class T, class Sums, class Finish>
-void finishRow(T* out, ptrdiff_t n, const Sums& formula, const Finish& lastStep)
-{
-    const Sums sums = formula; // copies that no store can change: else halving with five taps takes an eighth longer
-    const Finish finish = lastStep;
-    auto sixteen = [&](T* to, ptrdiff_t x) {
-        const auto both = sums(SixteenFrom{x});
-        const auto low = finish(both.low), high = finish(both.high);
-        if constexpr (std::is_same_v<T, float>) store(to, Wide{low, high});
-        else if constexpr (sizeof(T) == 2) store(to, packed<T>(low, high));
-        else storePacked(to, packed<int16_t>(low, high));
-    };
-    for (ptrdiff_t x = 0; x < n - 16; x += 16) sixteen(out + x, x);
-    T few[16];
-    sixteen(n < 16 ? few : out + n - 16, std::max<ptrdiff_t>(n - 16, 0));
-    if (n < 16) std::copy_n(few, n, out);
-}
-
 // The places for `shuffledInHalves`: place(i) for each byte i of the register.
 template<class Place>
 constexpr Register<int8_t> placesOf(Place place)

@@ -180,20 +180,21 @@ struct IntegerSmoothing : Smoothing<T, channels, pace>
         const uint32_t lacking =
             WordPairs<T>::offset * std::accumulate(layer.words, layer.words + layer.kernelSize, 0u);
         withLength<4, 6, 8>(layer.kernelSize + 1, [&](auto fixed) {
-            const ptrdiff_t count = layer.kernelSize + 1;
-            auto sums = [=, taps = held<fixed>(layer.words), fetch = this->fetcher(y)](SixteenFrom at) {
-                fetch(at.x);
-                Pair<uint32_t> sum{};
+            auto result = [=](Sums sum) { return toFloats(Ints(sizeof(T) == 2 ? sum + lacking : sum) >> rowShift<T>); };
+            const ptrdiff_t n = this->values(), count = layer.kernelSize + 1;
+            const auto taps = held<fixed>(layer.words);
+            const auto fetch = this->fetcher(y);
+            for (ptrdiff_t x = 0; x < n; x += 16) { // both rows have room for whole steps
+                fetch(x);
+                Sums low{}, high{};
                 for (ptrdiff_t i = 0; i < (fixed ? fixed : count); i += 2) {
                     const auto both = Register<int16_t>(filled(valueAt<int32_t>(&taps[i])));
-                    sum.low += Sums(pairProducts(pairs(at.x + i / pace * channels), both));
-                    sum.high += Sums(pairProducts(pairs(at.x + i / pace * channels + 8), both));
+                    low += Sums(pairProducts(pairs(x + i / pace * channels), both));
+                    high += Sums(pairProducts(pairs(x + i / pace * channels + 8), both));
                 }
-                return sum;
-            };
-            finishRow(out, this->values(), sums, [lacking](Sums sum) {
-                return toFloats(Ints(sizeof(T) == 2 ? sum + lacking : sum) >> rowShift<T>);
-            });
+                store(out + x, result(low));
+                store(out + x + 8, result(high));
+            }
         });
     }
 
@@ -208,8 +209,10 @@ struct IntegerSmoothing : Smoothing<T, channels, pace>
         const ptrdiff_t bulk = valuesInBulk();
         withKernel(this->layer, [&](auto k) {
             const auto rows = rowsUnder(k, window);
-            auto sums = [=](auto at) { return integersDownColumn(k, Samples{at, rows}) * (1.0f / eighth); };
-            finishRow(out, bulk, sums, [](Floats eighths) { return roundedInCallersMode(eighths); });
+            computeRow(out, 0, bulk, [=](SixteenFrom at) {
+                return halfByHalf(integersDownColumn(k, Samples{at, rows}) * (1.0f / eighth),
+                                  [](Floats eighths) { return roundedInCallersMode(eighths); });
+            });
             for (ptrdiff_t x = bulk; x < this->values(); ++x) {
                 oneByOne();
                 out[x] = roundedHalvesUp(restDownColumn(k, Samples{One{x}, rows}));
@@ -230,7 +233,7 @@ private:
         return wholePixels * channels + std::min<ptrdiff_t>(leftOver, channels);
     }
 
-    // `resultOf` for a register; `finishRow` saturates pixels.
+    // `resultOf` for a register. Pixels saturate when they are stored.
     static auto roundedInCallersMode(Floats eighths)
     {
         if constexpr (std::is_same_v<Result, T>) return fromEighths(rounded(eighths));
@@ -251,16 +254,15 @@ private:
                 out[x] = saturated<uint8_t>((exactlyDownColumn(k, Samples{One{x}, rows}) + rounding) >> shift);
             return;
         }
-        auto sums = [=](SixteenFrom at) {
+        computeRow(out, 0, this->values(), [=](SixteenFrom at) {
             const Folded terms{k, Samples{at, rows}};
             Pair<uint32_t> sum{};
             for (int d = 0; d <= 2; ++d) {
                 sum.low += Sums(truncated(terms(d).low)) * uint32_t(int(terms[d]));
                 sum.high += Sums(truncated(terms(d).high)) * uint32_t(int(terms[d]));
             }
-            return sum;
-        };
-        finishRow(out, this->values(), sums, [](Sums sum) { return Ints(sum + rounding) >> shift; });
+            return halfByHalf(sum, [](Sums v) { return Ints(v + rounding) >> shift; });
+        });
     }
 };
 

@@ -37,7 +37,10 @@ struct FloatSums
     {
         auto value = [=](auto at) { return addFused(0.0f, 0, count(), weights, Samples{at, rows}) * inverse; };
         if constexpr (std::is_same_v<T, float>) output.compute(out, 0, n, value);
-        else finishRow(out, n, value, [](Floats v) { return truncated(smaller(v, UINT16_MAX)); });
+        else
+            computeRow(out, 0, n, [=](SixteenFrom at) {
+                return halfByHalf(value(at), [](Floats v) { return truncated(smaller(v, UINT16_MAX)); });
+            });
     }
 };
 
@@ -89,15 +92,14 @@ struct ByteSums
             const Floats values = toFloats(Ints(samples));
             return Sums(truncated(product(filled(term.tap), filled(term.previous), filled(term.fraction), values)));
         };
-        auto sums = [=](SixteenFrom at) {
+        computeRow(out, 0, n, [=](SixteenFrom at) {
             Pair<uint32_t> sum{};
             for (ptrdiff_t i = 0; i < count(); ++i) {
                 sum.low += weighed(terms[i], load(rows(i) + at.x));
                 sum.high += weighed(terms[i], load(rows(i) + at.x + 8));
             }
-            return sum;
-        };
-        finishRow(out, n, sums, [inverse](Sums sum) { return dividedDropping<22>(sum, filled(inverse)); });
+            return halfByHalf(sum, [&](Sums v) { return dividedDropping<22>(v, filled(inverse)); });
+        });
     }
 };
 
