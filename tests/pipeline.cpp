@@ -23,7 +23,7 @@ struct Pass
     using Dst = D;
     using Tap = std::conditional_t<std::is_same_v<S, uint8_t>, int16_t, S>;
     static constexpr int channels = count;
-    static constexpr auto filter = run;
+    static inline const auto filter = run; // were it constexpr, GCC 16 would warn of its calls
     static constexpr auto bufferSize = size;
 };
 

@@ -123,9 +123,9 @@ void storeFirstAs(T* p, V v)
     // Else Clang fills the others with whatever there is, and that may stop a caller who has unmasked exceptions.
     asm("" : "+x"(v));
     if constexpr (!std::is_same_v<T, Element<V>>) {
-        __m128i narrow;
-        storePacked((T*)&narrow, v);
-        std::memcpy(p, &narrow, n * sizeof(T));
+        T narrow[perRegister<Element<V>>];
+        storePacked(narrow, v);
+        std::memcpy(p, narrow, n * sizeof(T));
     } else if constexpr (n < perRegister<T>) {
         const __m128i low = _mm256_castsi256_si128(__m256i(v));
         std::memcpy(p, &low, n * sizeof(T));

@@ -88,8 +88,8 @@ ptrdiff_t rowsOfBand(ptrdiff_t width, ptrdiff_t stride, const StructuringElement
 {
     constexpr ptrdiff_t cachedBytes = 16 << 10;
     const ptrdiff_t height = element.height, wanted = std::max(cachedBytes / stride, 5 * height);
-    const Bytes room = leastBitBufferBytes(width, element.width, height) - element.runs.size_bytes();
-    return std::clamp(ptrdiff_t(room / 2 - bandSlack) / stride, height, wanted);
+    const auto room = ptrdiff_t(leastBitBufferBytes(width, element.width, height) - element.runs.size_bytes());
+    return std::clamp((room / 2 - bandSlack) / stride, height, wanted);
 }
 
 // The results for a band of `pitch` bits a row, which begin as many bits sooner than its rows as are skipped.

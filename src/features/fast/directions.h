@@ -61,7 +61,7 @@ public:
     void finish()
     {
         const int corners = std::exchange(waiting, 0);
-        for (int i = corners; i % lanes; ++i) centres[i] = centres[0]; // for idle lanes
+        for (int i = corners; i < roundedUp(corners, lanes); ++i) centres[i] = centres[0]; // for idle lanes
 
         // All are collected first: bytes that were just stored one by one are slow to load together.
         Surroundings collected[batch / lanes];
