@@ -114,7 +114,7 @@ struct PixelRow
             else return loadAs<Lane>(row.mask + x) == 0;
         }
         int countSelected() const { return std::popcount(~bitsOf(Register<int8_t>(unselected()))) / int(sizeof(T)); }
-        Register<T> keepSelected(Register<T> values) const { return Register<T>(Mask<T>(values) & ~unselected()); }
+        Register<T> keepSelected(Register<T> values) const { return unselected() ? Register<T>{} : values; }
     };
 
     Group<Extent::whole> from(ptrdiff_t x) const { return {*this, x, perRegister<T>}; }
