@@ -71,6 +71,7 @@ struct Upright
 
         Register<T> before = {};
         ptrdiff_t x = 0;
+#pragma GCC unroll 2 // else up to a third slower, by where the loop happens to lie
         for (; x + 8 <= width; x += 8) {
             const auto sums = converted<T>(Terms::sumsAt(pixels + x));
             for (ptrdiff_t at = x; const Register<T> sum : sums) {
