@@ -97,8 +97,11 @@ public:
     {
         std::optional<int32_t> best;
         for (int32_t first = 0, toBeat = threshold - 1; first < angles; first += batch) {
+            uint32_t cells[batch];
             int32_t votes[batch], most = 0;
-            const int32_t n = addToBatch(1, p, first, votes);
+            const int32_t n = findCells(p, first, cells);
+#pragma GCC unroll 4 // else a seventh slower
+            for (int32_t i = 0; i < n; ++i) votes[i] = ++counters[cells[i]].value;
             for (int32_t i = 0; i < n; ++i) most = larger(most, votes[i]);
             if (most <= toBeat) continue;
             toBeat = most;
@@ -110,8 +113,12 @@ public:
     // Also for a pixel that has not voted yet: counters may fall below 0.
     void takeBack(QoriPos p)
     {
-        int32_t votes[batch];
-        for (int32_t first = 0; first < angles; first += batch) addToBatch(-1, p, first, votes);
+        for (int32_t first = 0; first < angles; first += batch) {
+            uint32_t cells[batch];
+            const int32_t n = findCells(p, first, cells);
+#pragma GCC unroll 4
+            for (int32_t i = 0; i < n; ++i) --counters[cells[i]].value;
+        }
     }
 
 private:
@@ -131,14 +138,11 @@ private:
         return uint32_t(angle) * rowLength + distance - least;
     }
 
-    // Changes the pixel's cells from an angle on, and tells their votes. Returns the number of angles.
-    int32_t addToBatch(int32_t change, QoriPos p, int32_t first, int32_t* votes)
+    // Finds the pixel's cells for a batch of angles, and returns their number.
+    int32_t findCells(QoriPos p, int32_t first, uint32_t* cells) const
     {
         const int32_t n = std::min(batch, angles - first);
-        uint32_t cells[batch];
         for (int32_t i = 0; i < n; ++i) cells[i] = cellOf(p, first + i);
-#pragma GCC unroll 4 // else a seventh slower
-        for (int32_t i = 0; i < n; ++i) votes[i] = counters[cells[i]].value += change;
         return n;
     }
 
