@@ -4,6 +4,7 @@
 #include "frame/checks.h"
 #include "frame/entry.h"
 #include "frame/rounding.h"
+#include "frame/shuffles.h"
 #include "qorcv/derivative.h"
 
 #include <algorithm>
@@ -13,56 +14,86 @@ namespace qor::filters::derivative {
 namespace {
 
 // A NaN in the first channel stays; one in the others is passed over.
-template<class T>
-T largest(T c0, T c1, T c2)
+template<class V>
+V largest(V c0, V c1, V c2)
 {
-    if constexpr (std::is_floating_point_v<T>) {
-        const float a0 = std::abs(c0), a1 = std::abs(c1), a2 = std::abs(c2), m = a1 > a0 ? a1 : a0;
-        return a2 > m ? a2 : m;
-    } else {
-        return std::max(std::max(c0, c1), c2);
-    }
+    if constexpr (std::is_integral_v<V>) return std::max(std::max(c0, c1), c2);
+    else return larger(magnitude(c2), larger(magnitude(c1), magnitude(c0)));
 }
 
-// The mean of whole numbers, by a factor just below a third; the sum of floats.
-template<class T>
-T sum(T c0, T c1, T c2)
+// The mean of whole numbers, by a factor just below a third; the sum of floats, which takes the second channel's NaN
+// rather than the first one's.
+template<class V>
+V sum(V c0, V c1, V c2)
 {
-    if constexpr (std::is_floating_point_v<T>) return std::abs(c0) + std::abs(c1) + std::abs(c2);
-    else if constexpr (sizeof(T) == 1) return T(((c0 + c1 + c2) * 1365 + 2048) >> 12);
-    else return T(((c0 + c1 + c2) * 5461 + 8192) >> 14);
+    if constexpr (!std::is_integral_v<V>) return magnitude(c1) + magnitude(c0) + magnitude(c2);
+    else if constexpr (sizeof(V) == 1) return V(((c0 + c1 + c2) * 1365 + 2048) >> 12);
+    else return V(((c0 + c1 + c2) * 5461 + 8192) >> 14);
 }
 
 // Whole numbers are rounded in the present mode.
-template<class T>
-T rootOfMeanSquare(T c0, T c1, T c2)
+template<class V>
+V rootOfMeanSquare(V c0, V c1, V c2)
 {
-    if constexpr (std::is_floating_point_v<T>) {
-        return std::sqrt(std::fma(c2, c2, std::fma(c0, c0, c1 * c1)) / 3);
+    if constexpr (!std::is_integral_v<V>) {
+        return root(fma(c2, c2, fma(c0, c0, c1 * c1)) / 3);
     } else {
-        using Exact = std::conditional_t<sizeof(T) == 1, int, double>; // squares of 16-bit values need 34 bits
+        using Exact = std::conditional_t<sizeof(V) == 1, int, double>; // squares of 16-bit values need 34 bits
         const Exact e0 = c0, e1 = c1, e2 = c2;
-        return T(int(std::nearbyint(std::sqrt(float(e0 * e0 + e1 * e1 + e2 * e2) / 3))));
+        return V(int(std::nearbyint(std::sqrt(float(e0 * e0 + e1 * e1 + e2 * e2) / 3))));
     }
 }
 
-template<class T, T norm(T, T, T)>
-void gray(const Image<const T>& src, const Image<T>& dst)
+// The three channels of the pixels that fill a register. Each half of these lies in three pieces of 16 bytes, and in
+// each place only one piece holds a given channel.
+template<class T>
+std::array<Register<T>, 3> channelsOf(const T* pixels)
 {
-    auto convert = [](const T* p, T* out, ptrdiff_t n) {
-        for (ptrdiff_t x = 0; x < n; ++x) out[x] = norm(p[3 * x], p[3 * x + 1], p[3 * x + 2]);
+    constexpr int8_t size = sizeof(T), held = 16 / size;
+    auto piece = [=](int i) { return Register<int8_t>(loadHalves(pixels + i * held, pixels + (i + 3) * held)); };
+    const Register<int8_t> p0 = piece(0), p1 = piece(1), p2 = piece(2);
+    const Register<int8_t> byte = laneNumbers<int8_t> % 16, place = byte / size;
+    auto channel = [=](int8_t c) {
+        const auto found = place % 3 == c ? p0 : (place + held) % 3 == c ? p1 : p2;
+        return Register<T>(shuffledInHalves(found, (3 * place + c) % held * size + byte % size));
     };
+    return {channel(0), channel(1), channel(2)};
+}
+
+template<class T, class Norm>
+void gray(const Image<const T>& src, const Image<T>& dst, const Norm& norm)
+{
+    constexpr ptrdiff_t lanes = perRegister<T>;
     const Output output(dst);
     for (ptrdiff_t y = 0; y < dst.height; ++y) {
+        const T* const p = src.row(y);
+        T* const out = dst.row(y);
+        ptrdiff_t x = 0;
         if constexpr (std::is_floating_point_v<T>) {
-            T part[1024]; // on its way past the caches
-            for (ptrdiff_t x = 0; x < dst.width; x += std::size(part)) {
-                const ptrdiff_t n = std::min<ptrdiff_t>(std::size(part), dst.width - x);
-                convert(src.row(y) + 3 * x, part, n);
-                output.compute(dst.row(y) + x, 0, n, [p = &part[0]](auto at) { return at(p); });
+            if (dst.width >= lanes) {
+                output.computeRegisters(out, dst.width, [=](ptrdiff_t at) {
+                    const auto [c0, c1, c2] = channelsOf(p + 3 * at);
+                    return norm(c0, c1, c2);
+                });
+                continue;
             }
         } else {
-            convert(src.row(y), dst.row(y), dst.width);
+            while (x + lanes <= dst.width) {
+                T c0[16 * lanes], c1[16 * lanes], c2[16 * lanes]; // of these the compiler makes vectors by itself
+                const ptrdiff_t n = std::min(16 * lanes, roundedDown(dst.width - x, lanes));
+                for (ptrdiff_t i = 0; i < n; i += lanes) {
+                    const auto [v0, v1, v2] = channelsOf(p + 3 * (x + i));
+                    store(c0 + i, v0);
+                    store(c1 + i, v1);
+                    store(c2 + i, v2);
+                }
+                for (ptrdiff_t i = 0; i < n; ++i) out[x + i] = norm(c0[i], c1[i], c2[i]);
+                x += n;
+            }
+        }
+        for (; x < dst.width; ++x) {
+            oneByOne();
+            out[x] = norm(p[3 * x], p[3 * x + 1], p[3 * x + 2]);
         }
     }
 }
@@ -75,11 +106,12 @@ QorResult gradientToGray(const T* src, int srcStep, T* dst, int dstStep, QoriReg
     if (const QorResult fault = checkImages(from, to)) return fault;
 
     switch (norm) {
-    case qoriNormInf: gray<T, largest>(from, to); return qorResultOk;
-    case qoriNormL1: gray<T, sum>(from, to); return qorResultOk;
+    case qoriNormInf: gray(from, to, [](auto... c) { return largest(c...); }); return qorResultOk;
+    case qoriNormL1: gray(from, to, [](auto... c) { return sum(c...); }); return qorResultOk;
     case qoriNormL2:
-        if constexpr (std::is_floating_point_v<T>) gray<T, rootOfMeanSquare>(from, to);
-        else runWith(controlWith(_MM_ROUND_NEAREST), [&] { gray<T, rootOfMeanSquare>(from, to); });
+        auto convert = [&] { gray(from, to, [](auto... c) { return rootOfMeanSquare(c...); }); };
+        if constexpr (std::is_floating_point_v<T>) convert();
+        else runWith(controlWith(_MM_ROUND_NEAREST), convert);
         return qorResultOk;
     }
     return qorResultBadArgument;
