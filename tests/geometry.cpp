@@ -212,6 +212,16 @@ TEST(Subpixel, WorkedNumbers)
     EXPECT_EQ((std::array{first.x, first.y, last.x, last.y}), (std::array{0, 1, 0, 1}));
 }
 
+TEST(SubpixelCopy, FormsWeightsInTheCallersRoundingMode)
+{
+    const uint8_t lone[] = {1, 0, 0, 0};
+    float weight;
+    _MM_SET_ROUNDING_MODE(_MM_ROUND_TOWARD_ZERO);
+    qoriCopySubpix_8u32f_C1R(lone, 2, &weight, 4, {1, 1}, 0, 0);
+    _MM_SET_ROUNDING_MODE(_MM_ROUND_NEAREST);
+    EXPECT_EQ(weight, 0x1.ffffdcp-1f); // to nearest, 1 - 1e-9 would be 1, and this 0x1.ffffdep-1
+}
+
 // ---- Lines
 
 template<class T, class Sample>

@@ -26,7 +26,10 @@ float fractionOf(float offset, float leastForFloats)
 {
     float fraction = std::isfinite(offset) ? offset - std::trunc(offset) : 0;
     if (!isFixed<In, Out> && fraction < 0) fraction += 1;
-    return std::is_same_v<Out, float> ? larger(fraction, leastForFloats) : fraction;
+    if (std::is_same_v<Out, float>) fraction = larger(fraction, leastForFloats);
+    // Else GCC 12 forms the weights of the least fraction when compiling, whatever the caller's rounding mode.
+    asm("" : "+x"(fraction));
+    return fraction;
 }
 
 template<class In, class Out>
