@@ -384,6 +384,18 @@ TEST(Hough, TellsItsSizes)
     EXPECT_EQ(qoriHoughProbLineGetSize_8u_C1R({}, {}, &size, nullptr), qorResultNullPointer);
 }
 
+TEST(HoughLines, BoundAnglesInTheCallersRoundingMode)
+{
+    const uint8_t pixel = 1;
+    const WorkBuffer buffer(500);
+    QoriPolarPos line;
+    int32_t count;
+    Region corners = everywhere;
+    const Rounding rounding(_MM_ROUND_DOWN);
+    qoriHoughLine_Region_8u32f_C1R(&pixel, 1, {1, 1}, {1, 1}, &line, corners.data(), 1, &count, 1, buffer.data());
+    EXPECT_EQ(corners[1].theta, std::nextafter(3.14159f, 0.0f));
+}
+
 TEST(HoughLines, CheckTheirArgumentsInOrder)
 {
     uint8_t pixels[16] = {}, memory[2000];

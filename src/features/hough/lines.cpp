@@ -288,8 +288,12 @@ QorResult linesInRegion(const uint8_t* src, int32_t srcStep, QoriRegionSize roi,
     }
     if (isTooLarge(search)) return qorResultSizeOver32Bit;
 
-    for (QoriPolarPos& corner : std::span(corners, 2))
-        corner.theta = larger(float(smaller<double>(corner.theta, halfTurn)), 0.0f);
+    for (QoriPolarPos& corner : std::span(corners, 2)) {
+        double theta = smaller<double>(corner.theta, halfTurn);
+        // Else GCC 12 and Clang convert the constant when compiling, whatever the caller's rounding mode.
+        asm("" : "+x"(theta));
+        corner.theta = larger(float(theta), 0.0f);
+    }
     *count = findLines<RegionSum>(search, boundsOf(corners[0], corners[1], search), lines, buffer);
     return qorResultOk;
 }
