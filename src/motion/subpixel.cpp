@@ -26,10 +26,9 @@ float fractionOf(float offset, float leastForFloats)
 {
     float fraction = std::isfinite(offset) ? offset - std::trunc(offset) : 0;
     if (!isFixed<In, Out> && fraction < 0) fraction += 1;
-    if (std::is_same_v<Out, float>) fraction = larger(fraction, leastForFloats);
-    // Else GCC 12 forms the weights of the least fraction when compiling, whatever the caller's rounding mode.
-    asm("" : "+x"(fraction));
-    return fraction;
+    // Else GCC 12 forms the weights of this bound when compiling, whatever the caller's rounding mode.
+    asm("" : "+x"(leastForFloats));
+    return std::is_same_v<Out, float> ? larger(fraction, leastForFloats) : fraction;
 }
 
 template<class In, class Out>
