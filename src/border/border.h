@@ -142,7 +142,7 @@ void copyPixels(T* out, const T* row, ptrdiff_t from, ptrdiff_t to, ptrdiff_t n,
     };
     const ptrdiff_t first = std::clamp(-ends.low, from, to), last = std::clamp(n + ends.high, first, to);
     copyMadeUp(from, first);
-    combineRows(out + (first - from) * channels, (last - first) * channels,
+    combineRows(out + (first - from) * channels, 0, (last - first) * channels,
                 [stored = row + first * channels](auto at) { return at(stored); });
     copyMadeUp(last, to);
 }

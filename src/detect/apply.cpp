@@ -85,6 +85,18 @@ struct Group
 constexpr int groupsAtOnce = 4; // more are no faster
 using Batch = std::array<Group, groupsAtOnce>;
 
+// Two ways to read the elements of a group: eight, and the few that a narrower region has.
+struct EightPixels
+{
+    static constexpr ptrdiff_t count = 8;
+    auto operator()(const auto* p) const { return load(p); }
+};
+struct FewPixels
+{
+    ptrdiff_t count;
+    auto operator()(const auto* p) const { return loadFirst(p, count); }
+};
+
 // Sets those of up to eight bytes to 0 whose bit is set, without a branch.
 void clearBytes(uint8_t* p, ptrdiff_t count, uint32_t bits)
 {

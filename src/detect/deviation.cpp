@@ -39,9 +39,9 @@ struct RectangleSums
     const T* row;
     Corners corners;
 
-    Register<T> at(ptrdiff_t x, auto read, ptrdiff_t first = 0) const
+    Register<T> operator()(auto at) const
     {
-        auto corner = [&](ptrdiff_t offset) { return read(cornerAt(row + x, offset), first); };
+        auto corner = [&](ptrdiff_t offset) { return at(cornerAt(row, offset)); };
         return inPairs(corner(corners.origin), corner(corners.across), corner(corners.down), corner(corners.opposite));
     }
     // Only the lowest corner meets elements that no row before has read. A whole row ahead is slower.
@@ -59,17 +59,17 @@ V variance(V sum, V squares, Element<V> share)
 // Rounding may leave a variance below 0. NaN and -0 pass.
 Floats deviationOf(Floats variance) { return root(larger(0.0f, variance)); }
 
-// The two formulas, for the pixels from x on: a float through doubles, and an integer through floats.
+// The two formulas: a float through doubles, and an integer through floats.
 struct InDoubles
 {
     double share;
 
     template<class T>
-    Floats operator()(const RectangleSums<T>& sums, const RectangleSums<double>& squares, ptrdiff_t x, auto read) const
+    Floats operator()(const RectangleSums<T>& sums, const RectangleSums<double>& squares, auto at) const
     {
-        const Pair<double> sum = widened<double>(sums.at(x, read));
+        const Pair<double> sum = widened<double>(sums(at));
         return deviationOf(
-            toFloats(variance(sum.low, squares.at(x, read), share), variance(sum.high, squares.at(x, read, 4), share)));
+            toFloats(variance(sum.low, squares(at), share), variance(sum.high, squares(at.skip(4)), share)));
     }
 };
 
@@ -77,11 +77,9 @@ struct Scaled
 {
     float share, scale;
 
-    Ints operator()(const RectangleSums<int32_t>& sums, const RectangleSums<int32_t>& squares, ptrdiff_t x,
-                    auto read) const
+    Ints operator()(const RectangleSums<int32_t>& sums, const RectangleSums<int32_t>& squares, auto at) const
     {
-        const Floats deviation =
-            deviationOf(variance(toFloats(sums.at(x, read)), toFloats(squares.at(x, read)), share));
+        const Floats deviation = deviationOf(variance(toFloats(sums(at)), toFloats(squares(at)), share));
         return truncated(fma(deviation, filled(scale), filled(0.5f)));
     }
 };
@@ -109,15 +107,11 @@ QorResult writeDeviations(const T* src, int32_t srcStep, const Square* sqr, int3
     for (ptrdiff_t y = 0; y < dst.height; ++y) {
         const RectangleSums<T> sums{sumTable.row(y), sumCorners};
         const RectangleSums<Square> squares{squareTable.row(y), squareCorners};
-        if (dst.width < EightPixels::count) {
-            storeFirst(dst.row(y), formula(sums, squares, 0, FewPixels{dst.width}), dst.width);
-        } else {
-            output.computeRegisters(dst.row(y), dst.width, [=](ptrdiff_t x) {
-                sums.prefetchAhead(x);
-                squares.prefetchAhead(x);
-                return formula(sums, squares, x, EightPixels{});
-            });
-        }
+        output.combine(dst.row(y), 0, dst.width, [=](auto at) {
+            sums.prefetchAhead(at.x);
+            squares.prefetchAhead(at.x);
+            return formula(sums, squares, at);
+        });
     }
     return qorResultOk;
 }

@@ -43,27 +43,4 @@ V inPairs(V a, V b, V c, V d)
     return V((W(a) - W(b)) - (W(c) - W(d)));
 }
 
-// Two ways to read the elements of neighbouring pixels, or those from the pixel `first` on: of eight, and of the few
-// that a narrower region has. The lanes behind these hold 0.
-struct EightPixels
-{
-    static constexpr ptrdiff_t count = 8;
-
-    template<class T>
-    Register<T> operator()(const T* p, ptrdiff_t first = 0) const
-    {
-        return load(p + first);
-    }
-};
-struct FewPixels
-{
-    ptrdiff_t count;
-
-    template<class T>
-    Register<T> operator()(const T* p, ptrdiff_t first = 0) const
-    {
-        return loadFirst(p + first, std::clamp<ptrdiff_t>(count - first, 0, perRegister<T>));
-    }
-};
-
 } // namespace qor::detect

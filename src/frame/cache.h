@@ -71,6 +71,7 @@ public:
 
     bool isStreamed() const { return streamed; }
 
+    // `computeRow` and `combineRows` for a row of this output.
     template<class T, class Value>
     void compute(T* out, ptrdiff_t from, ptrdiff_t to, const Value& value) const
     {
@@ -80,23 +81,14 @@ public:
         computeRow(out, from, to, value);
     }
 
-    // A row of n elements, which fill a register at least: `formula(x)` gives the register that starts at out[x]. It
-    // may read `out` at x or further on, as that of `computeRow` may.
     template<class T, class Formula>
-    void computeRegisters(T* out, ptrdiff_t n, const Formula& formula) const
+    void combine(T* out, ptrdiff_t from, ptrdiff_t to, const Formula formula) const
     {
-        const Formula value = formula; // see computeRow
         constexpr ptrdiff_t lanes = perRegister<T>;
-        auto storeAll = [&](ptrdiff_t from, ptrdiff_t to) {
-            if (from >= to) return;
-            const auto last = value(to - lanes);
-            for (ptrdiff_t x = from; x < to - lanes; x += lanes) store(out + x, value(x));
-            store(out + to - lanes, last);
-        };
-        const auto [first, last] = streamed ? wholeLines(out, 0, n, lanes) : std::array{n, n};
-        storeAll(0, first);
-        for (ptrdiff_t x = first; x < last; x += lanes) stream(out + x, value(x));
-        storeAll(last, n);
+        const auto [first, last] = streamed ? wholeLines(out, from, to, lanes) : std::array{to, to};
+        if (from < first) combineRows(out, from, first, formula);
+        for (ptrdiff_t x = first; x < last; x += lanes) stream(out + x, formula(RegisterFrom{x}));
+        if (last < to) combineRows(out, last, to, formula);
     }
 
 private:

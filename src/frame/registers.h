@@ -329,18 +329,41 @@ T choose(bool which, T yes, T no)
 
 // ---- Rows
 
-// out[x] = formula(at) for n values, a register at a time, where at(p) is the register at p + x. No byte is touched
-// that these outputs don't need, and `out` may be a row that the formula reads, at x or further on: the last register,
-// which overlaps the one before it, is computed first and stored last.
-template<class T, class Formula>
-[[gnu::always_inline]] inline void combineRows(T* out, ptrdiff_t n, const Formula formula)
+// What a formula calls to read the elements at its place in a row: a register of them, or the n that a short row has.
+struct RegisterFrom
 {
-    const ptrdiff_t lastPlace = n - perRegister<T>;
-    if (lastPlace < 0) return storeFirst(out, formula([n](const T* p) { return loadFirst(p, n); }), n);
-    const Register<T> last = formula([lastPlace](const T* p) { return load(p + lastPlace); });
+    ptrdiff_t x;
+
+    template<class T>
+    Register<T> operator()(const T* row) const
+    {
+        return load(row + x);
+    }
+    RegisterFrom skip(ptrdiff_t elements) const { return {x + elements}; }
+};
+struct FewFrom
+{
+    ptrdiff_t x, n;
+
+    template<class T>
+    Register<T> operator()(const T* row) const
+    {
+        return loadFirst(row + x, n);
+    }
+    FewFrom skip(ptrdiff_t elements) const { return {x + elements, std::max<ptrdiff_t>(n - elements, 0)}; }
+};
+
+// out[x] = formula(at) for x in [from, to), a register at a time, where at(row) are the elements of a row from x on. No
+// byte is touched that these outputs don't need, and `out` may be a row that the formula reads, at x or further on: the
+// last register, which overlaps the one before it, is computed first and stored last.
+template<class T, class Formula>
+[[gnu::always_inline]] inline void combineRows(T* out, ptrdiff_t from, ptrdiff_t to, const Formula formula)
+{
+    const ptrdiff_t lastPlace = to - perRegister<T>;
+    if (lastPlace < from) return storeFirst(out + from, formula(FewFrom{from, to - from}), to - from);
+    const Register<T> last = formula(RegisterFrom{lastPlace});
 #pragma GCC unroll 2 // else rows of bytes take up to a third longer
-    for (ptrdiff_t x = 0; x < lastPlace; x += perRegister<T>)
-        store(out + x, formula([x](const T* p) { return load(p + x); }));
+    for (ptrdiff_t x = from; x < lastPlace; x += perRegister<T>) store(out + x, formula(RegisterFrom{x}));
     store(out + lastPlace, last);
 }
 

@@ -59,7 +59,7 @@ void combineBits(BitsFrom<uint8_t> to, BitsFrom<const uint8_t> from, ptrdiff_t c
     const ptrdiff_t head = std::min(-to.offset & 7, count), wholeBytes = (count - head) >> 3, tail = (count - head) & 7;
     uint8_t* const out = (to + head).firstByte();
     withinByte(0, head);
-    combineRows(out, wholeBytes, [=, bits = BytesOfBits(from + head)](auto at) { return rule(at(out), bits(at)); });
+    combineRows(out, 0, wholeBytes, [=, bits = BytesOfBits(from + head)](auto at) { return rule(at(out), bits(at)); });
     withinByte(count - tail, tail);
 }
 
@@ -102,7 +102,7 @@ private:
     {
         std::array<BytesOfBits, count> strings;
         for (int i = 0; i < count; ++i) strings[i] = BytesOfBits(taps[i]);
-        combineRows(out, bytes, [strings](auto at) {
+        combineRows(out, 0, bytes, [strings](auto at) {
             Register<uint8_t> joined = filled(Best::neutral);
             for (int i = 0; i < count; ++i)
                 joined = Best::of(joined, i < unshifted ? strings[i].unshifted(at) : strings[i](at));

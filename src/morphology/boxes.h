@@ -48,7 +48,7 @@ private:
 
     const T* join(T* out, const T* a, const T* b) const
     {
-        combineRows(out, n, [=](auto at) { return Best::of(at(a), at(b)); });
+        combineRows(out, 0, n, [=](auto at) { return Best::of(at(a), at(b)); });
         return out;
     }
 

@@ -138,7 +138,7 @@ template<class Best, class T>
                                        sums);
                 }
             for (ptrdiff_t k = 0; k < count; ++k)
-                combineRows(dst.row(y + k) + x, width, [&](auto at) { return sums.result(at(best + k * pitch)); });
+                combineRows(dst.row(y + k) + x, 0, width, [&](auto at) { return sums.result(at(best + k * pitch)); });
         }
 }
 

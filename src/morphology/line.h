@@ -54,7 +54,7 @@ private:
     template<int count, Neutral where>
     static void join(Value* out, ptrdiff_t n, const Tap* taps)
     {
-        combineRows(out, n, [rows = held<count>(taps)](auto at) {
+        combineRows(out, 0, n, [rows = held<count>(taps)](auto at) {
             auto best = where == Neutral::first ? Best::of(Best::neutral, at(rows[0])) : at(rows[0]);
             for (int i = 1; i < count; ++i) best = Best::of(best, at(rows[i]));
             return where == Neutral::last ? Best::of(Best::neutral, best) : best;

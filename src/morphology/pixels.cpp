@@ -89,7 +89,7 @@ QorResult check(const Call& call, Stage stage, const StructuringElement& element
 template<bool clamped, class T>
 void subtractRow(T* out, const T* a, const T* b, ptrdiff_t n)
 {
-    combineRows(out, n, [=](auto at) {
+    combineRows(out, 0, n, [=](auto at) {
         Register<T> difference;
         if constexpr (std::is_floating_point_v<T>) difference = at(a) - at(b);
         else difference = saturatedDifference(at(a), at(b));

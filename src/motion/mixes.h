@@ -7,7 +7,7 @@
 //     corner(pixel)          from one pixel, in all elements
 #pragma once
 
-#include "frame/shuffles.h"
+#include "frame/lanes.h"
 
 namespace qor::motion {
 
@@ -45,14 +45,16 @@ public:
         return result(pairProducts(upper, upperWeights) + pairProducts(lower, lowerWeights));
     }
     // Sixteen samples at once, saturated: a long row goes faster so.
-    template<class Word>
-    Register<Word> sixteenAmong(const uint8_t* upper, const uint8_t* lower) const
+    template<class Out>
+    auto sixteenAmong(const uint8_t* upper, const uint8_t* lower) const
     {
+        using Word = std::conditional_t<sizeof(Out) == 2, Out, int16_t>;
+        using Result = std::conditional_t<sizeof(Out) == 2, Register<Out>, Words>;
         auto inHalves = [](const uint8_t* p) {
             return interleavedInHalves(loadAs<int16_t>(p), loadAs<int16_t>(p + 1));
         };
         const Pair<int16_t> a = inHalves(upper), b = inHalves(lower);
-        return packedInHalves<Word>(among(a.low, b.low), among(a.high, b.high));
+        return Result(packedInHalves<Word>(among(a.low, b.low), among(a.high, b.high)));
     }
     Ints along(Neighbours row) const { return result(pairProducts(row, inTurns(one - right, right))); }
     Ints down(int upper, int lower) const { return result(filled((one - below) * upper + below * lower)); }
@@ -87,9 +89,9 @@ public:
         negatedHighs = {inTurns(-high[0], -high[1]), inTurns(-high[2], -high[3])}; // 128 would not fit
     }
 
-    Register<uint8_t> thirtyTwoAmong(const uint8_t* upper, const uint8_t* lower) const
+    Register<uint8_t> thirtyTwoAmong(auto at, const uint8_t* upper, const uint8_t* lower) const
     {
-        return Register<uint8_t>(everySecond(upper, lower) | everySecond(upper + 1, lower + 1) << 8);
+        return Register<uint8_t>(everySecond(at(upper), at(lower)) | everySecond(at(upper + 1), at(lower + 1)) << 8);
     }
 
 private:
@@ -101,9 +103,9 @@ private:
     static Register<int8_t> inTurns(int a, int b) { return Register<int8_t>(filled(uint16_t(uint8_t(a) | b << 8))); }
 
     // The samples 0, 2, 4, ...: the two neighbours of each lie side by side already.
-    Register<uint16_t> everySecond(const uint8_t* upper, const uint8_t* lower) const
+    Register<uint16_t> everySecond(Register<uint8_t> upper, Register<uint8_t> lower) const
     {
-        auto sum = [&](Weights w) { return pairProducts(load(upper), w.upper) + pairProducts(load(lower), w.lower); };
+        auto sum = [&](Weights w) { return pairProducts(upper, w.upper) + pairProducts(lower, w.lower); };
         return Register<uint16_t>((sum(lows) >> 7) - sum(negatedHighs) + 64) >> 7;
     }
 

@@ -42,19 +42,15 @@ void withPiece(ptrdiff_t width, const Work& work)
     else if (width >= 1) work(PieceOf<1>());
 }
 
-// Writes the n samples `piece(x, n)` to out + x, all along a row. They may be mixed from `out` itself, at x and further
-// on: the last piece is computed first.
-template<class Out, class Count, class Piece>
-void writePieces(Out* out, ptrdiff_t width, Count n, const Piece& piece)
-{
-    const auto last = piece(width - n, n);
-    for (ptrdiff_t x = 0; x < width - n; x += n) storeFirstAs<n>(out + x, piece(x, n));
-    storeFirstAs<n>(out + width - n, last);
-}
+// Like `computeRow` for narrow windows: writes the n samples `piece(x, n)` to out + x, all along a row.
 template<class Out, class Piece>
 void writePieces(Out* out, ptrdiff_t width, const Piece& piece)
 {
-    withPiece(width, [&](auto n) { writePieces(out, width, n, piece); });
+    withPiece(width, [&](auto n) {
+        const auto last = piece(width - n, n);
+        for (ptrdiff_t x = 0; x < width - n; x += n) storeFirstAs<n>(out + x, piece(x, n));
+        storeFirstAs<n>(out + width - n, last);
+    });
 }
 
 // Goes down a strip of n columns and hands the samples of each row to take(y, samples). The lower neighbours of one row
@@ -96,8 +92,7 @@ inline void mixByteRows(const Image<const uint8_t> src, const Image<uint8_t> dst
 {
     for (ptrdiff_t y = 0; y < dst.height; ++y) {
         const uint8_t *upper = src.row(y), *lower = src.row(y + 1);
-        writePieces(dst.row(y), dst.width, PieceOf<32>(),
-                    [&](ptrdiff_t x, auto) { return mix.thirtyTwoAmong(upper + x, lower + x); });
+        combineRows(dst.row(y), 0, dst.width, [=](auto at) { return mix.thirtyTwoAmong(at, upper, lower); });
     }
 }
 
@@ -114,11 +109,12 @@ void mixRows(const Image<const In> src, const Image<Out> dst, const Mix mix)
         };
         if constexpr (std::is_same_v<Out, float>) {
             if (dst.width >= 8 && !isInPlace(src, dst))
-                return output.computeRegisters(out, dst.width, [=](ptrdiff_t x) { return piece(x, PieceOf<8>()); });
+                return output.combine(out, 0, dst.width, [=](auto at) { return piece(at.x, PieceOf<8>()); });
         } else if constexpr (std::is_same_v<Mix, FixedMix> && sizeof(Out) <= 2) {
-            using Word = std::conditional_t<sizeof(Out) == 2, Out, int16_t>;
-            auto sixteen = [&](ptrdiff_t x, auto) { return mix.template sixteenAmong<Word>(upper + x, lower + x); };
-            if (dst.width >= 16) return writePieces(out, dst.width, PieceOf<16>(), sixteen);
+            if (dst.width >= 16)
+                return computeRow(out, 0, dst.width, [=](SixteenFrom at) {
+                    return mix.template sixteenAmong<Out>(upper + at.x, lower + at.x);
+                });
         }
         writePieces(out, dst.width, piece);
     };

@@ -31,7 +31,7 @@ void copyLine(const Image<const T>& src, ptrdiff_t y, ptrdiff_t before, ptrdiff_
             return at(row);
         });
     } else {
-        combineRows(inside, src.values(), [=](auto at) { return at(row); });
+        combineRows(inside, 0, src.values(), [=](auto at) { return at(row); });
     }
 }
 

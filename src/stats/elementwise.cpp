@@ -27,7 +27,7 @@ QorResult absDiff(const T* src1, int src1Step, const T* src2, int src2Step, T* d
     if (const QorResult fault = checkImages(sources[0], sources[1], to)) return fault;
     for (ptrdiff_t y = 0; y < to.height; ++y) {
         const T *a = sources[0].row(y), *b = sources[1].row(y);
-        combineRows(to.row(y), to.values(), [=](auto at) { return distance<T>(at(a), at(b)); });
+        combineRows(to.row(y), 0, to.values(), [=](auto at) { return distance<T>(at(a), at(b)); });
     }
     return qorResultOk;
 }
@@ -41,7 +41,7 @@ QorResult absDiffC(const T* src, int srcStep, T* dst, int dstStep, QoriRegionSiz
     const Register<T> constant = filled(isFloat<T> ? T(value) : saturated<T>(value));
     for (ptrdiff_t y = 0; y < to.height; ++y) {
         const T* a = source.row(y);
-        combineRows(to.row(y), to.width, [=](auto at) { return distance<T>(at(a), constant); });
+        combineRows(to.row(y), 0, to.width, [=](auto at) { return distance<T>(at(a), constant); });
     }
     return qorResultOk;
 }

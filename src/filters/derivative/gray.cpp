@@ -71,8 +71,8 @@ void gray(const Image<const T>& src, const Image<T>& dst, const Norm& norm)
         ptrdiff_t x = 0;
         if constexpr (std::is_floating_point_v<T>) {
             if (dst.width >= lanes) {
-                output.computeRegisters(out, dst.width, [=](ptrdiff_t at) {
-                    const auto [c0, c1, c2] = channelsOf(p + 3 * at);
+                output.combine(out, 0, dst.width, [=](auto at) {
+                    const auto [c0, c1, c2] = channelsOf(p + 3 * at.x);
                     return norm(c0, c1, c2);
                 });
                 continue;
