@@ -223,7 +223,7 @@ public:
         }
     }
 
-    // around(p, part): the registers that begin K / 2 pixels before p to K / 2 behind it, in a row.
+    // Gives around(p, part), which reads the K registers around the one at p in a row, from the left.
     auto in(const T* row) const
     {
         return [left = repeated(row, before), right = repeated(row, behind)](const T* p, RowPart part) {

@@ -21,6 +21,11 @@ struct Ring
 // Calls make(y, results) once for each row that is in memory, in order, and make(madeUp, results) for a constant row;
 // then write(y, window) for each output row, whose window holds the results of ring.count rows, `above` of them above
 // it. When row y is written, no row up to it is needed any more: the output may take the place of the source.
+//
+// Without a spare row, `make` may leave the results of any row below row `above` to the `write` that follows: its
+// window ends with them, and nothing reads them sooner. Those up to `above` may be copied at once, for rows above the
+// image.
+//
 // The window is centred or, if even, has one row more below than above. With an even one, `ends` must either mirror
 // inside or have no more rows in memory than the window reaches: else a row below may stand for one that never enters.
 template<class T, class Make, class Write>

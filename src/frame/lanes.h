@@ -93,16 +93,16 @@ void store(T* p, Sixteen<order> v)
     }
 }
 
-// Sixteen integers of 32 bits, saturated, or floats.
+// Sixteen numbers of 32 bits, in order. Integers saturate.
 template<class T, class Value>
 void store(T* p, Pair<Value> v)
 {
-    if constexpr (std::is_same_v<T, Value>) store(p, v.low), store(p + perRegister<T>, v.high);
+    if constexpr (std::is_same_v<T, Value>) store(p, v.low), store(p + 8, v.high);
     else if constexpr (sizeof(T) == 2) store(p, packed<T>(v.low, v.high));
     else storePacked(p, packed<int16_t>(v.low, v.high));
 }
 
-// The same function of both halves of sixteen values.
+// Sixteen values, each half changed by the same function: for formulas that need integers on their way.
 template<class Values, class Function>
 auto halfByHalf(const Values& v, const Function& f)
 {
@@ -150,9 +150,10 @@ struct SixteenFrom
     }
 };
 
-// out[x] = value(at) for x in [from, to), where at(row) is row[x]. No byte is touched that these outputs don't need.
-// `out` may be a row that `value` reads, at x or further on: the last sixteen outputs, which overlap those before them,
-// are computed first and stored last. Without `flatten`, GCC calls long sums: they take two to four times as long.
+// out[x] = value(at) for x in [from, to), where at(row) is row[x]. No byte is touched that these outputs don't need,
+// unless the formula takes a `SixteenFrom` alone: it then reads sixteen elements of a shorter row as well. `out` may be
+// a row that `value` reads, at x or further on: the last sixteen outputs, which overlap those before them, are computed
+// first and stored last. Without `flatten`, GCC calls long sums: they take two to four times as long.
 template<class T, class Value>
 [[gnu::flatten]] void computeRow(T* out, ptrdiff_t from, ptrdiff_t to, const Value& formula)
 {

@@ -232,6 +232,7 @@ class RowOfSums
 {
 public:
     RowOfSums(const Rows& rows, ptrdiff_t y, T* out) : rows(rows), parts(rows.parts(y, copy)), out(out) {}
+    RowOfSums(const RowOfSums&) = delete; // `parts` points into `copy`
 
     // The values [from, to).
     template<class Sum>

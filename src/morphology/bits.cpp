@@ -33,7 +33,8 @@ void fillBits(uint8_t* row, ptrdiff_t from, ptrdiff_t to, uint8_t bits)
 }
 
 // Rows of the source with their margins. As whole bytes are copied, a row begins at the same bit of a byte as in the
-// source: the first one like it from bit `least` on.
+// source: the first one like it from bit `least` on. That is where the results begin in a byte of the destination, and
+// results can begin sooner than the rows that they come from, but not later.
 class PaddedRows
 {
 public:
@@ -45,7 +46,7 @@ public:
     {
     }
 
-    ptrdiff_t firstBit() const { return begin; }
+    ptrdiff_t start() const { return begin; } // in bits, up to 14
     ptrdiff_t stride() const { return (end + 7) / 8; }
 
     // Writes up to a register further than the row goes. `replacesRow` tells that another row was there.
@@ -149,7 +150,7 @@ void filter(const Call& call, StructuringElement element)
         std::copy_n(band + (bandRows - kept) * stride, kept * stride, band);
         for (ptrdiff_t i = kept; i < count + shared; ++i)
             rows.write(top - element.anchor.y + i, band + i * stride, top > 0);
-        const ptrdiff_t length = (count - 1) * pitch + firstResult + width, skipped = rows.firstBit() - firstResult;
+        const ptrdiff_t length = (count - 1) * pitch + firstResult + width, skipped = rows.start() - firstResult;
         const uint8_t* const results = lineOfBand<BitPass<Best>>(band, pitch, skipped, length, element, room).settle();
         for (ptrdiff_t i = 0; i < count; ++i)
             copyAligned(rowOf<uint8_t>(call.dst, top + i), results + i * stride, width);

@@ -77,7 +77,8 @@ void filterSmallRow(T* out, ptrdiff_t n, const T* const* window, const T* before
     }
     const ptrdiff_t last = n - lanes, lastButOne = last - lanes;
     if (x < last) {
-        // Only results from x to last are missing. If these are few, all their neighbours behind lie in v.
+        // Only results from x to last are missing. If these are few, all their neighbours behind lie in v; and the
+        // other way might read before the row.
         if (last - x <= lanes - reach) {
             write(x, shiftedUp(v, before), v, shiftedDown(v, v));
         } else {

@@ -35,7 +35,7 @@ struct Source
 {
     Image<const T> image;
     Ends rows, columns;
-    const T* value; // of a constant border
+    const T* value; // of a constant border, or the neutral one
     ptrdiff_t before, after;
 
     ptrdiff_t paddedValues() const { return (before + image.width + after) * image.channels; }

@@ -106,7 +106,7 @@ struct FloatSmoothing : Smoothing<T, channels, pace>
         withKernel(this->layer, [&](auto k) {
             auto sum = [k](auto x) { return floatsAlongRow<channels>(k, x); };
             if constexpr (pace == 1) {
-                const WindowRows<float, channels> rows{this->src, mirroredEnds, this->line, radius, radius, this->line};
+                const WindowRows<float, channels> rows{this->src, mirroredEnds, nullptr, radius, radius, this->line};
                 RowOfSums(rows, y, out)(0, n, sum);
             } else {
                 const SplitRow<channels> split{this->line, this->line + roundedUp(n + radius * channels + 1, 16)};

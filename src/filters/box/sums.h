@@ -68,7 +68,7 @@ auto ofPlanes(At at, const float* first, ptrdiff_t pitch)
 
 // The sums of the windows of one row, as a formula: sums(at) gives an array of them.
 template<int count, int knownLength>
-struct RowOfSums
+struct BoxSums
 {
     const float* first;
     ptrdiff_t pitch;
@@ -119,7 +119,7 @@ public:
 
     float* nextRow() const { return ring + nextSlot * planes * pitch; }
 
-    // Calls write(y, RowOfSums) for the rows whose windows are now complete. Its column 0 is `from`; a register may
+    // Calls write(y, BoxSums) for the rows whose windows are now complete. Its column 0 is `from`; a register may
     // reach beyond the last one if rows are padded. Inlined, it makes small pictures take a tenth longer.
     template<class Write>
     [[gnu::noinline]] void enter(const Write& write)
@@ -129,7 +129,7 @@ public:
         for (; done < rows.n && (done + rows.after < entered || entered == rows.end); ++done) {
             const ptrdiff_t length = prepareLine(done);
             withLength<3, 5>(length, [&](auto known) {
-                write(done, RowOfSums<sums, known>{line - margin, linePitch, length});
+                write(done, BoxSums<sums, known>{line - margin, linePitch, length});
             });
         }
     }

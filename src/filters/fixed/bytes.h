@@ -23,13 +23,13 @@ public:
 
         const Output output(to, sizeof(To) == 2 ? 8 << 20 : 0); // words of 4000x3000 pixels take half the time so
 
-        ptrdiff_t waiting = madeUp; // the last row of the next window, if it has yet to be summed
+        ptrdiff_t waiting = madeUp; // the last row of the next window, if `writeRow` has yet to sum it: see filterRows
         int16_t* itsSums = nullptr;
         auto makeRow = [&](ptrdiff_t y, int16_t* out) {
             if (y == madeUp) {
                 forEachSum<Filter>(
                     [&](int i, const auto& sum) { std::fill_n(out + i * stride, stride, sum.taps * value); });
-            } else if (y <= reach) { // the border may copy these at once
+            } else if (y <= reach) {
                 rows.sumAlong(
                     y, [=](ptrdiff_t, ptrdiff_t place, const Sums& sums) { storeSums(out + place, stride, sums); });
             } else {

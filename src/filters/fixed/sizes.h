@@ -8,7 +8,7 @@ namespace qor::filters::fixed {
 template<class Pixel>
 using SumOf = std::conditional_t<std::is_same_v<Pixel, float>, float, int16_t>;
 
-// The filters need less than a third of these sizes.
+// The filters need less than half of these sizes.
 template<class Pixel, int sums, int extra>
 constexpr Bytes reportedBytes(ptrdiff_t width, int taps)
 {

@@ -27,7 +27,9 @@ template<class T, int channels, int size>
     Workspace memory(buffer);
     constexpr int spare = size == 3 || size == 5; // a fifth faster on 64 columns
     float* const results = memory.take<float>((rowCount + spare) * stride, 64);
-    // The window and the patch share the rest: a row is made before the window is set up for the next output.
+    // The window and the patch share the rest: a row is made before the window is set up for the next output. The
+    // reported size has one row more than the window: the spare one of short kernels, or the patch of long ones. Both
+    // at once would overrun the buffer.
     const float** const window = memory.rest<const float*>();
     T* const patch = memory.rest<T>();
     const Ring<float> ring{results, stride, rowCount, window, spare};

@@ -28,16 +28,16 @@ struct RowPass
     }
 
     // One sum for so many outputs from the first one inside the row on, and others for the rest of them and the ends.
-    template<class First, class Others, class Ends>
-    void operator()(ptrdiff_t count, const First& first, const Others& others, const Ends& ends) const
+    template<class First, class Others, class AtEnds>
+    void operator()(ptrdiff_t count, const First& first, const Others& others, const AtEnds& atEnds) const
     {
         const ptrdiff_t begin = start * channels, middle = begin + count * channels, end = begin + inside * channels;
         for (ptrdiff_t y = 0; y < rows.image.height; ++y) {
             const RowOfSums run(rows, y, out[y]);
-            run(0, begin, ends);
+            run(0, begin, atEnds);
             run(begin, middle, first);
             run(middle, end, others);
-            run(end, width() * channels, ends);
+            run(end, width() * channels, atEnds);
         }
     }
     template<class First, class Others>
