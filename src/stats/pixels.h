@@ -114,7 +114,11 @@ struct PixelRow
             else return loadAs<Lane>(row.mask + x) == 0;
         }
         int countSelected() const { return std::popcount(~bitsOf(Register<int8_t>(unselected()))) / int(sizeof(T)); }
-        Register<T> keepSelected(Register<T> values) const { return unselected() ? Register<T>{} : values; }
+        Register<T> keepSelected(Register<T> values) const
+        {
+            if constexpr (std::is_integral_v<T>) return Register<T>(Mask<T>(values) & ~unselected());
+            else return unselected() ? Register<T>{} : values; // of integer bits, GCC 16 takes no maximum by itself
+        }
     };
 
     Group<Extent::whole> from(ptrdiff_t x) const { return {*this, x, perRegister<T>}; }
