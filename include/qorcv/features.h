@@ -55,8 +55,8 @@ QorResult qoriCanny_32f8u_C1R_L(const float* dx, int64_t dxStep, const float* dy
    x cos(theta) + y sin(theta) = rho, with rho in pixels, to either side of the region's first pixel, and theta in
    radians from 0 to 3.14159. The angles do not wrap round: an upright line, theta 0, may be found at both ends.
 
-   `delta` holds the steps of rho and theta; start from {1, 3.14159265f / 180} and a threshold of 80, or of 40 if the
-   sides are much shorter than 500 pixels. At each angle every edge pixel votes for the nearest rho. A line that lies
+   `delta` holds the steps of rho and theta; start from {1, 3.14159265f / 180} and a threshold of 80, or of 40 for
+   pictures of some 250 pixels a side. At each angle every edge pixel votes for the nearest rho. A line that lies
    between two angles gets no more than 90 to 130 votes, however long it is; finer steps of theta give it more. A line
    has MORE votes than `threshold`, which is 1 or more, and is a peak among the four cells beside it. Weaker lines a few
    steps away are mostly echoes of a stronger one. `lines` gets the `maxLines` strongest ones at most, the strongest
@@ -87,7 +87,7 @@ QorResult qoriHoughLine_Region_8u32f_C1R(const uint8_t* src, int32_t srcStep, Qo
    pixel serves two segments. Votes spread over neighbouring cells, so a line needs about twice as many pixels as the
    threshold, however short `lineLength` is. For lines of 80 pixels and more, start from threshold 40, length 40, gap 5
    (in textures 2, or many chance segments follow) and {1, 3.14159265f / 720} for `delta`: whole degrees break most long
-   lines, and quarters still many.
+   lines, and even these quarters many.
 
        qoriHoughProbLineGetSize_8u_C1R(roi, delta, &specSize, &bufferSize);
        spec = malloc(specSize); buffer = malloc(bufferSize); ends = malloc(2 * maxLines * sizeof(QoriPos));

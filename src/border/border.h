@@ -249,6 +249,7 @@ private:
     static constexpr int reach = K / 2; // 1 or 2
     using Columns = std::array<ptrdiff_t, reach>;
 
+    // The pixels beyond one end, over and over: any shift brings in the right ones.
     V repeated(const T* row, const Columns& columns) const
     {
         auto pixel = [&](int i) { return filled(Element<V>(columns[i] == madeUp ? value : row[columns[i]])); };

@@ -35,9 +35,10 @@ public:
     // Lowers row y, and perhaps some more. Returns the next.
     ptrdiff_t lowerRows(ptrdiff_t y) const
     {
-        const int first = std::max(margin, 1);
-        const ptrdiff_t from = inFours ? 4 : first, to = width - margin; // float registers keep away from the ends
-        if (y < first || isBottom(y) || width < lanes + (isFloat ? from + margin : first)) {
+        const int inner = std::max(margin, 1); // the first row and column whose neighbours before them all exist
+        const ptrdiff_t from = inFours ? 4 : inner,
+                        to = width - margin; // for registers of floats; integers fill the row
+        if (y < inner || isBottom(y) || width < lanes + (isFloat ? from + margin : inner)) {
             lowerPixels(y, 0, width);
         } else if constexpr (!isFloat) {
             lowerRow(y);

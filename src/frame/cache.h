@@ -71,7 +71,7 @@ public:
 
     bool isStreamed() const { return streamed; }
 
-    // `computeRow` and `combineRows` for a row of this output.
+    // `computeRow` and `combineRows` for a row of this output. The former writes only floats past the caches.
     template<class T, class Value>
     void compute(T* out, ptrdiff_t from, ptrdiff_t to, const Value& value) const
     {

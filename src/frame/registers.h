@@ -355,7 +355,8 @@ struct FewFrom
 
 // out[x] = formula(at) for x in [from, to), a register at a time, where at(row) are the elements of a row from x on. No
 // byte is touched that these outputs don't need, and `out` may be a row that the formula reads, at x or further on: the
-// last register, which overlaps the one before it, is computed first and stored last.
+// last register, which overlaps the one before it, is computed first and stored last. A formula that loads from `at.x`
+// by itself reads whole registers: give it only rows that fill one.
 template<class T, class Formula>
 [[gnu::always_inline]] inline void combineRows(T* out, ptrdiff_t from, ptrdiff_t to, const Formula formula)
 {

@@ -35,8 +35,9 @@ V movedDown(V v, V after)
 // Where a register lies in its row: the first and the last one lack neighbours.
 enum class RowPart { first, inside, last };
 
-// Covers a row of n elements with registers, and calls work(x, place, part) for each from the left. It begins at
-// element x. `place` is where it would begin if all lay end to end: results that are kept by `place` never overlap.
+// Covers a row of n elements with registers, and calls work(x, place, part) for each from the left. x is its first
+// element; `place` is what that would be if all lay end to end. Results that are kept by `place` never overlap, but
+// need room for whole registers.
 //
 // Only the first and the last register come closer than `reach` to an end of the row. So the last two may begin before
 // their place, and hold elements of the one before once more. The row is longer than a register, by `reach` at least.

@@ -54,7 +54,8 @@ void filterShape(const Source<T>& source, const Image<T>& dst, const Structuring
     // For rows that share a line, the ring goes on behind its end with copies of its first ones. All that lies on the
     // stack: the buffer may be that of a larger region, which need not have more room.
     T shortRows[16 * sharedLine<T>];
-    const ptrdiff_t fitting = ptrdiff_t(sizeof shortRows - 2 * 32) / ptrdiff_t(stride * sizeof(T)); // both aligned
+    const ptrdiff_t fitting =
+        ptrdiff_t(sizeof shortRows - 2 * 32) / ptrdiff_t(stride * sizeof(T)); // to align the ring and the room
     // The ring, its copies and the room take a row each for each row that goes together.
     const ptrdiff_t together = shared ? std::clamp<ptrdiff_t>((fitting - shared) / 3, 1, rowsTogether<T>(stride)) : 1;
     if (together > 1) work = Workspace(shortRows);

@@ -42,7 +42,8 @@ void withPiece(ptrdiff_t width, const Work& work)
     else if (width >= 1) work(PieceOf<1>());
 }
 
-// Like `computeRow` for narrow windows: writes the n samples `piece(x, n)` to out + x, all along a row.
+// Writes the n samples `piece(x, n)` to out + x, all along a row, n being known when compiling. They may be mixed from
+// `out` itself, at x and further on: the last piece is computed first.
 template<class Out, class Piece>
 void writePieces(Out* out, ptrdiff_t width, const Piece& piece)
 {

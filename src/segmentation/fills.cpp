@@ -148,7 +148,8 @@ QorResult fillGradient(T* image, int32_t step, QoriRegionSize roi, QoriPos seed,
             if (down[c] < 0 || up[c] < 0) return qorResultValueOutOfRange;
         runQuietly([&] { // the new value may be a NaN, and tolerances infinite
             std::array<float, channels> offset, low, high;
-            // A band around its middle: the plain limits, -down and up, round otherwise in one row of some 300.
+            // A band around its middle. From -down to up it would round otherwise, in one row of some 300; images of
+            // whole numbers don't show it.
             for (int c = 0; c < channels; ++c) {
                 offset[c] = down[c] == up[c] ? 0 : 0.5f * (down[c] - up[c]);
                 high[c] = 0.5f * (down[c] + up[c]);

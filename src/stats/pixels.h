@@ -116,8 +116,9 @@ struct PixelRow
         int countSelected() const { return std::popcount(~bitsOf(Register<int8_t>(unselected()))) / int(sizeof(T)); }
         Register<T> keepSelected(Register<T> values) const
         {
-            if constexpr (std::is_integral_v<T>) return Register<T>(Mask<T>(values) & ~unselected());
-            else return unselected() ? Register<T>{} : values; // of integer bits, GCC 16 takes no maximum by itself
+            // Floats are chosen: behind an `&` GCC 16 makes no maximum instruction, and norms take twice as long.
+            if constexpr (std::is_same_v<T, float>) return unselected() ? Register<T>{} : values;
+            else return Register<T>(Mask<T>(values) & ~unselected());
         }
     };
 

@@ -21,12 +21,11 @@ V largest(V c0, V c1, V c2)
     else return larger(magnitude(c2), larger(magnitude(c1), magnitude(c0)));
 }
 
-// The mean of whole numbers, by a factor just below a third; the sum of floats, which takes the second channel's NaN
-// rather than the first one's.
+// The mean of whole numbers, by a factor just below a third; the sum of floats.
 template<class V>
 V sum(V c0, V c1, V c2)
 {
-    if constexpr (!std::is_integral_v<V>) return magnitude(c1) + magnitude(c0) + magnitude(c2);
+    if constexpr (!std::is_integral_v<V>) return magnitude(c0) + magnitude(c1) + magnitude(c2);
     else if constexpr (sizeof(V) == 1) return V(((c0 + c1 + c2) * 1365 + 2048) >> 12);
     else return V(((c0 + c1 + c2) * 5461 + 8192) >> 14);
 }
