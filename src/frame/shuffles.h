@@ -157,6 +157,34 @@ V halves(V a, V b)
     else return V(_mm256_permute2x128_si256(__m256i(a), __m256i(b), low | high << 4));
 }
 
+// Picks one channel of as many pixels of three as fill a register. Each half of these lies in three pieces of 16 bytes,
+// and in each place only one piece holds the channel.
+template<class T>
+class ChannelOfThree
+{
+public:
+    explicit ChannelOfThree(int channel)
+        : index(channel), isInFirst(place % 3 == int8_t(channel)), isInSecond((place + held) % 3 == int8_t(channel)),
+          from((3 * place + int8_t(channel)) % held * size + byte % size)
+    {
+    }
+
+    Register<T> operator()(const T* pixels) const
+    {
+        auto piece = [=](int i) { return Places(loadHalves(pixels + i * held, pixels + (i + 3) * held)); };
+        return Register<T>(shuffledInHalves(choose(isInFirst, piece(0), choose(isInSecond, piece(1), piece(2))), from));
+    }
+
+    const ptrdiff_t index;
+
+private:
+    using Places = Register<int8_t>;
+    static constexpr int8_t size = sizeof(T), held = 16 / size;
+    static constexpr Places byte = laneNumbers<int8_t> % 16, place = byte / size;
+
+    Places isInFirst, isInSecond, from;
+};
+
 // Four registers of 32-bit elements as two squares of 4x4, one in each half: both are transposed.
 template<AnyRegister V>
 [[gnu::always_inline]] inline void transposeHalves(V* rows)

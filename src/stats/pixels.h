@@ -25,45 +25,14 @@ template<bool sourcesFirst, class T, size_t n, class... Others>
     return checkImages(sources.front(), sources.back(), others...);
 }
 
-// The elements of three-channel pixels that fill half a register lie in three pieces of 16 bytes. These shuffles, for
-// each channel one a piece, move its elements to their places and clear the others.
-template<class T>
-constexpr auto channelShuffles = [] {
-    constexpr int held = 16 / sizeof(T);
-    std::array<std::array<std::array<int8_t, 16>, 3>, 3> shuffles;
-    for (int channel = 0; channel < 3; ++channel) {
-        for (auto& shuffle : shuffles[channel]) shuffle.fill(-1);
-        for (int i = 0; i < 16; ++i) {
-            const int element = i / int(sizeof(T)) * 3 + channel;
-            shuffles[channel][element / held][i] = int8_t(element % held * int(sizeof(T)) + i % int(sizeof(T)));
-        }
-    }
-    return shuffles;
-}();
-
-template<class T, int channels>
-struct Channel
+// The channel of interest, or that of a gray image.
+struct OnlyChannel
 {
-    explicit Channel(int index) : index(index)
-    {
-        if constexpr (channels == 3)
-            for (int i = 0; i < 3; ++i)
-                shuffles[i] = loadHalves(channelShuffles<T>[index][i].data(), channelShuffles<T>[index][i].data());
-    }
-
-    // Its elements of the pixels that fill a register.
-    Register<T> gather(const T* pixels) const
-    {
-        constexpr int piece = perRegister<T> / 2;
-        Ints found{};
-        for (int i = 0; i < 3; ++i)
-            found |= Ints(shuffledInHalves(loadHalves(pixels + i * piece, pixels + (i + 3) * piece), shuffles[i]));
-        return Register<T>(found);
-    }
-
-    ptrdiff_t index;
-    Register<int8_t> shuffles[channels == 3 ? 3 : 1];
+    explicit OnlyChannel(int) {}
+    static constexpr ptrdiff_t index = 0;
 };
+template<class T, int channels>
+using Channel = std::conditional_t<channels == 3, ChannelOfThree<T>, OnlyChannel>;
 
 // A row of one image or of two, with its mask.
 template<class T, int images, int channels, bool masked>
@@ -98,9 +67,9 @@ struct PixelRow
                 T whole[3 * lanes];
                 for (ptrdiff_t i = 0; i < 3 * lanes; i += lanes)
                     store(whole + i, loadFirst(p + i, std::clamp<ptrdiff_t>(3 * count - i, 0, lanes)));
-                return row.channel.gather(whole);
+                return row.channel(whole);
             } else {
-                return row.channel.gather(p);
+                return row.channel(p);
             }
         }
 

@@ -43,20 +43,10 @@ V rootOfMeanSquare(V c0, V c1, V c2)
     }
 }
 
-// The three channels of the pixels that fill a register. Each half of these lies in three pieces of 16 bytes, and in
-// each place only one piece holds a given channel.
 template<class T>
 std::array<Register<T>, 3> channelsOf(const T* pixels)
 {
-    constexpr int8_t size = sizeof(T), held = 16 / size;
-    auto piece = [=](int i) { return Register<int8_t>(loadHalves(pixels + i * held, pixels + (i + 3) * held)); };
-    const Register<int8_t> p0 = piece(0), p1 = piece(1), p2 = piece(2);
-    const Register<int8_t> byte = laneNumbers<int8_t> % 16, place = byte / size;
-    auto channel = [=](int8_t c) {
-        const auto found = place % 3 == c ? p0 : (place + held) % 3 == c ? p1 : p2;
-        return Register<T>(shuffledInHalves(found, (3 * place + c) % held * size + byte % size));
-    };
-    return {channel(0), channel(1), channel(2)};
+    return {ChannelOfThree<T>(0)(pixels), ChannelOfThree<T>(1)(pixels), ChannelOfThree<T>(2)(pixels)};
 }
 
 template<class T, class Norm>
