@@ -43,47 +43,32 @@ V rootOfMeanSquare(V c0, V c1, V c2)
     }
 }
 
-template<class T>
-std::array<Register<T>, 3> channelsOf(const T* pixels)
+// The norms of as many pixels as fill a register.
+template<class T, class Norm>
+Register<T> normsAt(const T* pixels, const Norm& norm)
 {
-    return {ChannelOfThree<T>(0)(pixels), ChannelOfThree<T>(1)(pixels), ChannelOfThree<T>(2)(pixels)};
+    const auto v0 = ChannelOfThree<T>(0)(pixels), v1 = ChannelOfThree<T>(1)(pixels), v2 = ChannelOfThree<T>(2)(pixels);
+    if constexpr (std::is_floating_point_v<T>) {
+        return norm(v0, v1, v2);
+    } else { // of a loop over whole numbers the compiler makes vectors by itself
+        const auto c0 = elements(v0), c1 = elements(v1), c2 = elements(v2);
+        T norms[perRegister<T>];
+        for (int i = 0; i < perRegister<T>; ++i) norms[i] = norm(c0[i], c1[i], c2[i]);
+        return load(norms);
+    }
 }
 
 template<class T, class Norm>
 void gray(const Image<const T>& src, const Image<T>& dst, const Norm& norm)
 {
-    constexpr ptrdiff_t lanes = perRegister<T>;
     const Output output(dst);
     for (ptrdiff_t y = 0; y < dst.height; ++y) {
         const T* const p = src.row(y);
         T* const out = dst.row(y);
-        ptrdiff_t x = 0;
-        if constexpr (std::is_floating_point_v<T>) {
-            if (dst.width >= lanes) {
-                output.combine(out, 0, dst.width, [=](auto at) {
-                    const auto [c0, c1, c2] = channelsOf(p + 3 * at.x);
-                    return norm(c0, c1, c2);
-                });
-                continue;
-            }
-        } else {
-            while (x + lanes <= dst.width) {
-                T c0[16 * lanes], c1[16 * lanes], c2[16 * lanes]; // of these the compiler makes vectors by itself
-                const ptrdiff_t n = std::min(16 * lanes, roundedDown(dst.width - x, lanes));
-                for (ptrdiff_t i = 0; i < n; i += lanes) {
-                    const auto [v0, v1, v2] = channelsOf(p + 3 * (x + i));
-                    store(c0 + i, v0);
-                    store(c1 + i, v1);
-                    store(c2 + i, v2);
-                }
-                for (ptrdiff_t i = 0; i < n; ++i) out[x + i] = norm(c0[i], c1[i], c2[i]);
-                x += n;
-            }
-        }
-        for (; x < dst.width; ++x) {
-            oneByOne();
-            out[x] = norm(p[3 * x], p[3 * x + 1], p[3 * x + 2]);
-        }
+        if (dst.width >= perRegister<T>)
+            output.combine(out, 0, dst.width, [=](auto at) { return normsAt(p + 3 * at.x, norm); });
+        else
+            for (ptrdiff_t x = 0; x < dst.width; ++x) out[x] = norm(p[3 * x], p[3 * x + 1], p[3 * x + 2]);
     }
 }
 
