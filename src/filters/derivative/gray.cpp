@@ -66,7 +66,7 @@ void gray(const Image<const T>& src, const Image<T>& dst, const Norm& norm)
         const T* const p = src.row(y);
         T* const out = dst.row(y);
         if (dst.width >= perRegister<T>)
-            output.combine(out, 0, dst.width, [=](auto at) { return normsAt(p + 3 * at.x, norm); });
+            output.combine(out, 0, dst.width, [p](auto at) { return normsAt(p + 3 * at.x, Norm()); });
         else
             for (ptrdiff_t x = 0; x < dst.width; ++x) out[x] = norm(p[3 * x], p[3 * x + 1], p[3 * x + 2]);
     }
